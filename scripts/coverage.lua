@@ -1,4 +1,5 @@
--- The last step of scripts/coverage: makes the reports of what it has put into a folder.
+-- The last step of scripts/coverage: creates the reports from the files that it has collected in a
+-- folder.
 
 require "GcovCoverage"
 require "HeadlessLoader"

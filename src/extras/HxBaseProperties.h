@@ -1,6 +1,6 @@
 #pragma once
 
-// A bag of properties that know their type, for host code that wants them so.
+// A collection of typed properties, for host code.
 
 #include <map>
 #include <string>
@@ -18,7 +18,7 @@ class HxBaseProperties final : public Closeable {
   /// Sets a property. The types are string, int, uint, bool, float, double, stringlist and LkData;
   /// raises an Error for any other, and for a value that isn't of its type.
   void addProperty(std::string key, std::string_view type, const Value& value);
-  /// Absent when there is no such property of that type.
+  /// Returns a property's value, or an absent value if there is no such property of this type.
   Value property(std::string_view key, std::string_view type) const;
 
  private:

@@ -1,7 +1,7 @@
 #pragma once
 
-// Gathers objects that changed, and hands each to an update function at the next idle step: once,
-// however often it was added, and only if it is still alive and open.
+// Collects objects that have changed. At the next idle step it calls an update function once for
+// each of them, unless the object has been closed or destroyed by then.
 //
 //   Ref<HxDelayQueue<Album>> changed = make<HxDelayQueue<Album>>([](Album& album) { ... });
 //   changed->enqueue(album);
@@ -33,6 +33,7 @@ class HxDelayQueue final : public Object {
       });
   }
 
+  /// Calls the update function for all collected objects now.
   void runNow() {
     known_.clear();
     for (const Weak<T>& item : std::exchange(queued_, {})) {

@@ -1,7 +1,8 @@
 #pragma once
 
-// Changes to a record that stays as it is, for apps that put steps of their own into an import:
-// each step reads the item through an overlay, and writes into that.
+// An overlay holds changes to a record, which itself stays as it is. Apps can use it for their own
+// steps of an import: each step reads the item through an overlay, and writes its changes to the
+// overlay.
 //
 //   HxImport::Overlay changed = HxImport::makeOverlay(item);
 //   changed.set("caption", "Norway");
@@ -15,11 +16,11 @@ class Overlay {
  public:
   explicit Overlay(Table record) : record_(std::move(record)) {}
 
-  /// The field as it is with the changes.
+  /// Returns the field's value with the changes applied.
   Value operator[](const Value& field) const;
-  /// An absent value takes the field out.
+  /// Sets a field. An absent value removes it.
   void set(const Value& field, const Value& value);
-  /// The fields that were set. One that was taken out holds a mark, whose text is "Nil Sentinel".
+  /// The fields that have been set. A removed field holds an object whose text is "Nil Sentinel".
   const Table& changes() const noexcept { return changes_; }
 
  private:
@@ -28,7 +29,8 @@ class Overlay {
 };
 inline Overlay makeOverlay(const Table& record) { return Overlay(record); }
 
-/// Changes the target as the overlay says, or sets all fields of the record.
+/// Applies the changes of an overlay to `target`. If `source` is a plain record, sets all of its
+/// fields.
 void simpleApplyOverlay(Table target, const Table& source);
 inline void simpleApplyOverlay(const Table& target, const Overlay& source) {
   simpleApplyOverlay(target, source.changes());

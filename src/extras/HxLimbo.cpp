@@ -16,7 +16,7 @@ struct Entry {
   Traceback added;
 };
 
-using Pool = std::map<uint64_t, Entry>;  // in the order in which they came
+using Pool = std::map<uint64_t, Entry>;  // in the order in which they were added
 
 struct Place {
   Pool* pool;
@@ -119,7 +119,7 @@ class Limbo final : public ModuleState {
 
   static void print(std::string_view line) { Universe::current().process().print(line); }
 
-  std::shared_ptr<Pool> root_;  // while something waits outside of all scopes
+  std::shared_ptr<Pool> root_;  // the thread's own pool; null while it isn't needed
   std::shared_ptr<Pool> innermost_;
   std::unordered_map<const Object*, Place> places_;
   uint64_t lastNumber_ = 0;

@@ -1,34 +1,36 @@
 #pragma once
 
-// Limbo, for code that makes objects before it is known who will own them: where objects are that
-// somebody has made and nobody has claimed yet. Whoever takes one over removes it; what is left
-// when its pool is processed goes to its handler, which may close it.
+// Limbo holds objects that have been created, but don't have an owner yet. Whoever becomes the
+// owner removes the object from limbo. If nobody does until its pool is processed, the object is
+// passed to its handler, which may close it.
 //
-// The thread's pool is processed at the next later step. A scope opened with `withPoolDo` has a
-// pool of its own, which is processed at its end; only what the scope gives back as its result
-// moves out to the pool around it.
+// The thread's own pool is processed by deferred work (HxIdle::doLater). A scope that `withPoolDo`
+// opens has its own pool, which is processed at the end of the scope. Objects that the scope
+// returns move to the pool around it.
 
 #include "core/Call.h"
 #include "core/HxDebugTraceback.h"
 
 namespace talvo::HxLimbo {
 
-/// `hasEnded` is false when the scope failed; in debug mode the traceback tells where the object
-/// was added. What a handler throws stops nobody else's.
+/// Called with an object that nobody has removed from limbo. `hasEnded` is false if its scope has
+/// failed. In debug mode, `added` says where the object was added. If a handler throws, the others
+/// are still called.
 using Handler =
     std::function<void(const Ref<Object>& object, bool hasEnded, const Traceback& added)>;
 
-/// The object lives while it is in limbo. Adding it twice changes nothing and is told on the
-/// console. Null is ignored, here and below.
+/// Adds an object to the innermost pool, which keeps it alive. If the object is in limbo already,
+/// this only prints a message on the console. Null is ignored.
 void addToLimbo(const Ref<Object>& object, Handler handler);
 void removeFromLimbo(const Object* object);
 
-/// Hands over what is in the innermost pool, now.
+/// Processes the innermost pool now: passes its objects to their handlers.
 void processCurrentLimboPool(bool hasEnded);
-/// The same for the thread's pool; false, and nothing happens, when that isn't the innermost one.
+/// Processes the thread's own pool, if that is the innermost one. Otherwise does nothing and
+/// returns false.
 bool processLimboPoolIfRoot();
 
-/// Calls `fn` in a scope. Gives what it gives, or throws what it throws.
+/// Calls `fn` in a scope with its own pool. Returns what `fn` returns, or throws what it throws.
 Values runInPool(const std::function<Values()>& fn);
 template <Callback F>
 Values withPoolDo(F fn, const Values& arguments = {}) {

@@ -11,7 +11,7 @@ namespace talvo {
 namespace {
 
 constexpr int kInterval = 5;       // seconds
-constexpr int kQuietReports = 21;  // a program that starts makes many nodes
+constexpr int kQuietReports = 21;  // without details, since a starting program creates many
 
 }  // namespace
 

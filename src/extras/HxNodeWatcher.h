@@ -1,9 +1,10 @@
 #pragma once
 
-// Knows the nodes of a graph, and of which kind each is. It keeps none alive.
+// Remembers which objects are nodes of a graph, and the kind of each node. It doesn't keep them
+// alive.
 //
-// It also finds out who makes too many: while that is switched on, it tells the console every 5
-// seconds how many nodes are alive, and after a burst where the new ones were made.
+// It can also find code that creates too many nodes. With `debugNodeBursts`, it prints every 5
+// seconds how many nodes are alive, and after a burst also where the new ones were created.
 
 #include <string>
 #include <vector>
@@ -22,13 +23,13 @@ class HxNodeWatcher {
         debugNodeBursts_(debugNodeBursts),
         notifyDelta_(notifyDelta) {}
 
-  /// For constructors of nodes.
+  /// Called in the constructors of nodes.
   void watchNode(Object* node, const Value& kind = true) {
     spinUpNodeWatcher();
     kinds_.put(Value(node), kind);
     if (debugNodeBursts_) note(node);
   }
-  /// Whether it is a node, and of another kind than false.
+  /// Returns whether the value is a node whose kind isn't false.
   bool isNode(const Value& value) { return getNodeKind(value).value_or(false) != false; }
   std::optional<Value> getNodeKind(const Value& value) { return kinds_.find(value); }
 
@@ -52,7 +53,7 @@ class HxNodeWatcher {
   WeakTable kinds_;  // by node
   std::vector<Watched> nodes_;
   int previousCount_ = 0;
-  int epoch_ = 0;  // how many reports there have been
+  int epoch_ = 0;  // number of reports so far
   bool reports_ = false;
   HxTimer::Alarm alarm_;
 };

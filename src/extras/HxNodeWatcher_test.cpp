@@ -31,7 +31,7 @@ struct HxNodeWatcherTest : sim::Simulated {
 TEST_F(HxNodeWatcherTest, ReportsWhereABurstOfNodesWasMade) {
   HxNodeWatcher watcher("reactive", true, 5);
   makeThree(watcher);
-  make<Node>(watcher);  // goes at once, and doesn't count
+  make<Node>(watcher);  // is destroyed immediately, and doesn't count
   world.runFor(5.1);
   EXPECT_THAT(device.printed(),
               ElementsAre("main: Currently has 3 reactive nodes (delta = 3)\n\n"));

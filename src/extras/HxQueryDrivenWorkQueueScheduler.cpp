@@ -14,7 +14,7 @@ HxQueryDrivenWorkQueueScheduler::HxQueryDrivenWorkQueueScheduler(Behavior<Table>
       taskForRow_(std::move(taskForRow)) {
   if (!(blackoutWindow > 0))
     throw Error("HxQueryDrivenWorkQueueScheduler: the blackout window must be longer than 0");
-  // Rows and ended blackouts say when there is work.
+  // Instead of a behaviour, new rows and ended blackouts make the scheduler look for work.
   workQueueScheduler_ = make<HxWorkQueueScheduler>(Variable<bool>(false), maxConcurrentTasks,
                                                    [this] { return startNextRow(); });
   mustClose();
@@ -43,8 +43,8 @@ AnyPromise HxQueryDrivenWorkQueueScheduler::startNextRow() {
   return task;
 }
 
-/// The row whose last turn is longest ago, so that those whose tasks fail again and again hold up
-/// nobody.
+/// Returns the row whose last turn is the longest ago. So rows whose tasks fail again and again
+/// don't hold up the others.
 std::optional<HxQueryDrivenWorkQueueScheduler::Row> HxQueryDrivenWorkQueueScheduler::nextRow() {
   const Value rows = query_->valueNow();
   if (!rows.isTable()) return std::nullopt;  // unknown so far
@@ -61,7 +61,7 @@ std::optional<HxQueryDrivenWorkQueueScheduler::Row> HxQueryDrivenWorkQueueSchedu
   return next;
 }
 
-/// What is raised is the task's end.
+/// Starts the task of a row. If that throws, the task has failed.
 AnyPromise HxQueryDrivenWorkQueueScheduler::taskFor(const Table& row) {
   try {
     if (AnyPromise task = taskForRow_(row)) return task;

@@ -1,11 +1,12 @@
 #pragma once
 
-// Runs a task for each row of a live query, a few at a time. A row doesn't run again until a while
-// after its task has ended, however it did, and then only if the query still gives it. No row has a
-// second turn while others wait for their first. A row is its values: when any of them changes, it
-// is a new row.
+// Runs a task for each row of a live query, a few at a time. When a task has ended, with or without
+// success, its row is blocked for a while (the blackout window). Then it runs again, if the query
+// still returns it. Rows that haven't run yet go first. If any value of a row changes, it counts as
+// a new row.
 //
-// Closing the scheduler closes the query, and stops running tasks that nobody else waits for.
+// Closing the scheduler closes the query. It also stops the running tasks, unless somebody else
+// needs their results.
 
 #include <map>
 #include <set>
@@ -18,7 +19,7 @@ class HxQueryDrivenWorkQueueScheduler final : public Closeable {
  public:
   using TaskForRow = std::function<AnyPromise(const Table& row)>;
 
-  /// The query's value is a list of rows, or the unknown value. The window is in seconds.
+  /// `query` holds a list of rows, or the unknown value. `blackoutWindow` is in seconds.
   HxQueryDrivenWorkQueueScheduler(Behavior<Table> query, int maxConcurrentTasks,
                                   double blackoutWindow, TaskForRow taskForRow);
 
@@ -36,8 +37,8 @@ class HxQueryDrivenWorkQueueScheduler final : public Closeable {
   const Behavior<Table> query_;
   const double blackoutWindow_;
   const TaskForRow taskForRow_;
-  std::set<std::string> blackedOutItems_;  // archived rows
-  std::map<std::string, uint64_t> turns_;  // of the query's rows: when each last had its turn
+  std::set<std::string> blackedOutItems_;  // blocked rows, as text
+  std::map<std::string, uint64_t> turns_;  // when each of the query's rows had its last turn
   uint64_t lastTurn_ = 0;
   Ref<HxWorkQueueScheduler> workQueueScheduler_;
 };

@@ -1,17 +1,18 @@
 #pragma once
 
-// Functions over as many values as there are.
+// Functions that process any number of values.
 
 #include "core/Call.h"
 
 namespace talvo::HxVarArgs {
 
-/// What the function gives for each value: the first result, or an absent value where there is
-/// none; for the last value all results.
+/// Calls the function for each value, and returns the results: the first result of each call, and
+/// all results of the last one.
 Values map(const Function& function, Args values);
-/// function(function(initial, a), b) and so on.
+/// Returns function(function(initial, a), b) and so on.
 Value foldl(const Function& function, Value initial, Args values);
-/// The first value for which the function gives something true; nothing if there is none.
+/// Returns the first value for which the function returns something true. Returns std::nullopt if
+/// there is none.
 std::optional<Value> findFirst(const Function& function, Args values);
 
 }  // namespace talvo::HxVarArgs

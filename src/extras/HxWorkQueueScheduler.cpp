@@ -13,7 +13,7 @@ HxWorkQueueScheduler::HxWorkQueueScheduler(const Behavior<bool>& hasNewWork, int
   mustClose();
   Behavior<bool> followed = hasNewWork->relayB(true);
   addCloseTarget(followed.get());
-  // The relay keeps its sink, and closes with this.
+  // The relay keeps the listener alive, and closes with this scheduler.
   followed->onDataB([this](bool hasWork) {
     if (hasWork) lookForWork();
   });
@@ -21,7 +21,7 @@ HxWorkQueueScheduler::HxWorkQueueScheduler(const Behavior<bool>& hasNewWork, int
 
 void HxWorkQueueScheduler::lookForWork() {
   mayHaveWork_ = true;
-  if (!startNewWork_) return;  // the loop that runs it sees the mark
+  if (!startNewWork_) return;  // it is running, and is called again
   Ref<HxWorkQueueScheduler> kept(this);
   const StartNewWork startNewWork = std::exchange(startNewWork_, nullptr);
   auto putBack = [&] {
@@ -41,7 +41,7 @@ void HxWorkQueueScheduler::startTasks(const StartNewWork& startNewWork) {
     mayHaveWork_ = false;
     Promise task = startNewWork();
     if (!task || hasBeenOrWillBeClosed()) continue;
-    // Counted first: a task that has resolved already ends in the next statement.
+    // Counted first: if the task has already resolved, the next statement runs the callback.
     ++outstandingTasks_;
     log_.debug("task started, #outstanding tasks = %d", outstandingTasks_);
     task->whenResolvedDo([this](const Outcome&) {

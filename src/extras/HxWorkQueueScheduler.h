@@ -1,7 +1,7 @@
 #pragma once
 
-// Keeps a bounded number of tasks running while there is work. Closing it starts nothing more, and
-// stops running tasks that nobody else waits for.
+// Runs tasks as long as there is work, with a limit on how many run at the same time. Closing the
+// scheduler also stops the running tasks, unless somebody else needs their results.
 
 #include <functional>
 
@@ -14,15 +14,15 @@ class Log;
 
 class HxWorkQueueScheduler final : public Closeable {
  public:
-  /// Starts a task; gives nothing when there is none to start.
+  /// Starts a task and returns its promise. Returns null if there is no task to start.
   using StartNewWork = std::function<AnyPromise()>;
 
-  /// Asks for tasks whenever `hasNewWork` becomes true, and after the end of each task, whatever
-  /// came of it. `hasNewWork` closes with the last scheduler that follows it.
+  /// Calls `startNewWork` whenever `hasNewWork` becomes true, and after the end of each task, even
+  /// if that has failed. `hasNewWork` closes with the last scheduler that uses it.
   HxWorkQueueScheduler(const Behavior<bool>& hasNewWork, int maxConcurrentTasks,
                        StartNewWork startNewWork);
 
-  /// Asks for tasks now.
+  /// Calls `startNewWork` now, unless the maximum number of tasks is running.
   void lookForWork();
 
   std::string_view className() const noexcept override { return "HxworkQueueScheduler"; }

@@ -12,7 +12,7 @@ using testing::ElementsAre;
 
 class HxWorkQueueSchedulerTest : public sim::Simulated {
  protected:
-  /// A start function for the tasks that are available; they run until `finishOne`.
+  /// Returns a function that starts the available tasks. They run until `finishOne` is called.
   HxWorkQueueScheduler::StartNewWork startAvailable() {
     return [this]() -> AnyPromise {
       timesAsked++;
@@ -69,7 +69,7 @@ TEST_F(HxWorkQueueSchedulerTest, ATaskThatHasResolvedAlreadyTakesNoPlace) {
   int resolved = 0;
   available = 5;
   auto start = [&, next = startAvailable()]() -> AnyPromise {
-    // As many as would end a stack that grew with each.
+    // So many that the stack would overflow if it grew with each of them.
     if (resolved++ < 100000) return LkPromises::resolvedPromiseP(Outcome::data(true));
     return next();
   };
@@ -98,7 +98,7 @@ TEST_F(HxWorkQueueSchedulerTest, AFailingStartFunctionIsAskedAgain) {
 class HxQueryDrivenWorkQueueSchedulerTest : public HxWorkQueueSchedulerTest {
  protected:
   static Table row(std::string_view name, double ratio) { return Table::list({name, ratio}); }
-  /// Notes rows, whose tasks take a quarter of a second.
+  /// Records each row. Its task takes a quarter of a second.
   HxQueryDrivenWorkQueueScheduler::TaskForRow noteRow() {
     return [this](const Table& row) {
       started.push_back(std::string(row[1].text()) + " " + row[2].toText());
@@ -116,7 +116,7 @@ TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RunsARowAgainOnlyAfterAWhile) {
   query->set(Table::list({row("test1", 1.5)}));
   EXPECT_THAT(started, ElementsAre("test1 1.5"));
   world.runFor(0.75);
-  // A row of which anything has changed is another one.
+  // A row counts as a new one if any of its values has changed.
   query->set(Table::list({row("test1", 1.5), row("test2", 2.3), row("test2", 2.4), row("x", 1)}));
   EXPECT_THAT(started, ElementsAre("test1 1.5", "test2 2.3", "test2 2.4"));
   world.runFor(0.5);
@@ -141,7 +141,7 @@ TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RunsARowAgainOnlyAfterAWhile) {
 TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RowsThatFailHoldUpNobody) {
   Table photos;
   for (int i = 0; i < 50; i++) photos.append(row("photo", i));
-  // The first one raises, the next three take a minute to fail.
+  // The first task throws, and the next three fail after a minute.
   auto upload = [note = noteRow()](const Table& photo) -> AnyPromise {
     AnyPromise uploaded = note(photo);
     if (photo[2] == Value(0)) throw Error("The file has gone");

@@ -9,12 +9,12 @@ namespace talvo {
 
 namespace {
 
-constexpr int kAlbums = 4;        // that the query offers at a time
-constexpr int kTasks = 2;         // of them
+constexpr int kAlbums = 4;        // that the query returns
+constexpr int kTasks = 2;         // that run at the same time
 constexpr double kBlackout = 20;  // seconds
 constexpr int kMostPerTurn = 500;
 
-/// Memberships whose album and asset the service has.
+/// Albums with pending memberships, of which the service has both the album and the asset.
 constexpr const char* kAlbumsToSend =
     "SELECT DISTINCT pending.album FROM albumAssetUploads AS pending "
     "JOIN albumAssetUploads AS album ON pending.album == album.docId "
@@ -73,7 +73,7 @@ Promise<void> HxZuAlbumAssetUploader::uploadAssetsForAlbumP(std::string albumId)
   const Rows rows = co_await index_->queryP(kAssetsToSend, {albumId, most});
   const Memberships pending = pendingIn(rows);
   log().info("uploadAssetsForAlbumP computed assetAndDocIds = %s", rows);
-  // What is left here was refused, and would only keep others from their turn.
+  // All of them have been refused. The error lets other albums have their turn.
   if (pending.empty()) co_await Outcome::error("Nothing can be sent");
   for (size_t i = 0; i < pending.size(); i += MembershipRequest::kMost) {
     const auto begin = pending.begin() + static_cast<std::ptrdiff_t>(i);

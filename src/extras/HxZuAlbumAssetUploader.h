@@ -1,12 +1,13 @@
 #pragma once
 
-// Puts photos into albums on the service, many at a time, for a catalog in the slot store.
+// Uploads which photos are in which albums (memberships), many at a time, for a catalog in the slot
+// store.
 //
 //   auto uploader = make<HxZuAlbumAssetUploader>(catalog, index);  // with generateIndexSchema
 //
-// It looks for memberships that the service lacks although it has both their album and their asset.
-// Nothing is noted on the device: a membership counts as sent once it comes back from the service,
-// which is for the sync to bring.
+// It uploads the memberships that the service doesn't have yet, once it has their album and their
+// asset. Nothing is recorded on the device: a membership counts as uploaded when the sync has
+// received it from the service.
 
 #include "extras/HxQueryDrivenWorkQueueScheduler.h"
 #include "extras/RowsToTry.h"
@@ -27,10 +28,10 @@ void generateIndexSchema(HxIndexStoreSchema& schema);
 
 class HxZuAlbumAssetUploader final : public Closeable {
  public:
-  /// Begins at once, and closes with the index.
+  /// Starts to upload immediately. Closes with the index.
   HxZuAlbumAssetUploader(const HxZuCatalog& catalog, const Ref<HxIndexStore>& index);
 
-  /// For whoever adds it to the diagnostic log.
+  /// Returns a section for the diagnostic log, which the caller has to add.
   LogSection sendDiagnosticLogData() const;
 
   std::string_view className() const noexcept override { return "HxZuAlbumAssetUploader"; }

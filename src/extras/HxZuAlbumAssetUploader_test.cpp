@@ -15,7 +15,7 @@ struct HxZuAlbumAssetUploaderTest : SlotStoreFixture {
     ask("PUT", "/albums/" + id(number), R"({"name":"Norway"})");
     takeNews("/albums/" + id(number));
   }
-  /// The device puts an asset into an album.
+  /// Adds an asset to an album on this device.
   void addMembership(int number, int album, int asset) {
     store->applyOverlayP({{"_id", id(number)},
                           {"_slot", "main"},

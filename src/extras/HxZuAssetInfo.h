@@ -1,13 +1,13 @@
 #pragma once
 
-// The photos of a grid, thousands at a time: they are read where they lie in the index store's
-// answer, one by one.
+// The photos of a grid, of which there may be thousands. Each photo is only read from the query's
+// result when it is needed.
 //
 //   HxZuAssetInfo::Photos photos(rows);
 //   show(photos.getAsset(12).thumbnailMD5);
 //
 // The query selects docId, aspectRatio, thumbnailMD5, favoritedCount, captureDate, contentType and
-// duration from coreInfo, in this order; further columns don't matter.
+// duration from coreInfo, in this order. Further columns are ignored.
 
 #include "indexstore/Rows.h"
 #include "transfers/HxZuContentTypes.h"
@@ -18,7 +18,7 @@ class ModuleRegistry;
 
 namespace talvo::HxZuAssetInfo {
 
-/// Its texts are valid as long as the answer is.
+/// The texts are valid as long as the query's result exists.
 struct AssetInfo {
   std::string_view id;
   double aspectRatio;
@@ -30,11 +30,11 @@ struct AssetInfo {
 class Photos {
  public:
   explicit Photos(Rows rows) noexcept : rows_(std::move(rows)) {}
-  /// Those that `encodeSql` gave.
+  /// Reads the result of the module's function `encodeSql` (see `addTo`).
   explicit Photos(const Table& encoded) : rows_(encoded["photos"].as<DataBlob>()->bytes()) {}
   size_t count() const noexcept { return rows_.size(); }
 
-  // By their places in the answer, from 0.
+  // `index` is the photo's position in the result, starting at 0.
 
   AssetInfo getAsset(size_t index) const {
     const Row row = rows_[index];
@@ -42,20 +42,20 @@ class Photos {
     return {row.text(0), row.number(1), row.as<std::optional<std::string_view>>(2),
             type && type->starts_with("video/"), row.as<std::optional<double>>(6)};
   }
-  /// The time at which it was taken.
+  /// Returns when the photo was taken.
   std::string_view approxDateForAssetAtIndex(size_t index) const { return rows_[index].text(4); }
 
  private:
   Rows rows_;
 };
 
-/// For those who know a grid by its module's name. That has
+/// Registers the module "HxZuAssetInfo", for code that loads it by name. Its functions:
 ///   makeAssetInfo(id, aspectRatio, thumbnailMD5, isVideo, duration)
-///              a record of these; only the first two are needed
+///              returns a record with these fields; only the first two are required
 ///   makeArray(count)
-///              an empty list with room for so many
-///   encodeSql  an encoder (see HxIndexStore::encodedB), which gives `count`, and `photos` in one
-///              block
+///              returns an empty list with memory for `count` records
+///   encodeSql  an encoder (see HxIndexStore::encodedB). Its result has the `count`, and all
+///              `photos` in one data blob
 void addTo(ModuleRegistry& registry);
 
 }  // namespace talvo::HxZuAssetInfo

@@ -8,7 +8,7 @@ namespace talvo {
 
 namespace {
 
-constexpr int kRows = 20;  // that the query offers at a time
+constexpr int kRows = 20;  // that the query returns
 constexpr int kTasks = 3;
 constexpr double kBlackout = 60;  // seconds
 constexpr size_t kErrors = 10;

@@ -1,14 +1,15 @@
 #pragma once
 
-// Sends the binaries that the service lacks, for a catalog in the slot store:
-// transfers/slots/HxZuBinaryUploadUtils.h says which. The creator supplies the bytes.
+// Uploads the binaries that the service doesn't have, for a catalog in the slot store.
+// transfers/slots/HxZuBinaryUploadUtils.h decides which ones. The creator of the uploader supplies
+// the bytes.
 //
 //   auto uploader = make<HxZuBinaryUploader>(HxZuBinaryUploader::Arguments{
 //       .catalog = catalog, .docStore = store, .indexStore = index, .binaryProvider = provider});
 //
-// The asset gets a mark for a binary that the provider doesn't have, or that the service won't
-// take; these aren't tried again. Nothing else is noted on the device: a binary counts as sent once
-// its link comes back from the service, which is for the sync to bring.
+// If the provider doesn't have a binary, or the service refuses it permanently, this is recorded in
+// the asset, and the binary isn't tried again. Successful uploads aren't recorded on the device: a
+// binary counts as uploaded when the sync has received its link from the service.
 
 #include "accounts/ServiceAnswer.h"
 #include "docstore/slots/HxDocStore.h"
@@ -19,10 +20,11 @@
 
 namespace talvo {
 
+/// Supplies the bytes that the uploader sends.
 class BinaryProvider : public Object {
  public:
-  /// A text or a data blob, absent when there is none; and its media type, unless that goes without
-  /// saying.
+  /// The bytes as a text or a data blob, or an absent value if there are none; and their media
+  /// type. If this is missing, it is "image/dng" for a proxy and "image/jpeg" for the others.
   using Binary = Promise<Value, std::optional<std::string>>;
   virtual Binary getRenditionP(const Table& asset, std::string_view type) = 0;
   virtual Binary getProxyP(const Table& asset, std::string_view size) = 0;
@@ -33,29 +35,31 @@ class BinaryProvider : public Object {
 class HxZuBinaryUploader final : public Closeable {
  public:
   enum class Order : uint8_t {
-    renditionsFirst,  ///< the smallest binary of each photo, then the next one of each
-    photosFirst,      ///< all of one photo, the oldest first
+    renditionsFirst,  ///< the smallest binary of each photo, then the next larger ones
+    photosFirst,      ///< all binaries of the oldest photo, then of the next one
   };
   struct Arguments {
     HxZuCatalog catalog;
     Ref<HxDocStore> docStore;
-    /// With the table `missingRenditionsOnZu`. The uploader closes with it.
+    /// Needs the table `missingRenditionsOnZu`. The uploader closes with the index.
     Ref<HxIndexStore> indexStore;
     Ref<BinaryProvider> binaryProvider;
-    /// Begins at once; without an order somebody calls `startUploading`.
+    /// The order in which binaries are uploaded, starting immediately. If it is std::nullopt,
+    /// uploading starts when `startUploading` is called.
     std::optional<Order> uploadSequence = Order::renditionsFirst;
   };
   explicit HxZuBinaryUploader(Arguments arguments);
 
-  /// Once begun, the order stays.
+  /// Starts to upload. Does nothing if uploading has already started.
   void startUploading(Order order = Order::renditionsFirst);
-  /// Sends "rendition", "proxy" or "master" now, whatever the table says, and whoever waits.
+  /// Uploads one binary immediately, even if the service has it already. `binaryType` is
+  /// "rendition", "proxy" or "master". `renditionType` is the rendition's type or the proxy's size.
   Running<void> uploadOneBinaryP(std::string_view assetId, std::string_view binaryType,
                                  std::string_view renditionType = "");
-  /// Whether anything of the asset is being sent.
+  /// Whether a binary of the asset is being uploaded.
   Behavior<bool> currentlyUploadingBinariesForAssetB(std::string_view assetId);
 
-  /// Also in every diagnostic log.
+  /// Returns the uploader's section of the diagnostic log, to which it is added automatically.
   LogSection sendDiagnosticLogData() const;
 
   std::string_view className() const noexcept override { return "HxZuBinaryUploader"; }

@@ -10,7 +10,7 @@ namespace {
 
 using testing::ElementsAre;
 
-/// Gives what the test has put there; for assets in `fails` an error.
+/// Returns the bytes that the test has set, or an error for assets in `fails`.
 struct Pictures final : BinaryProvider {
   Binary getRenditionP(const Table& asset, std::string_view) override { return give(asset, jpeg); }
   Binary getProxyP(const Table& asset, std::string_view) override { return give(asset, raw); }

@@ -1,7 +1,7 @@
 #pragma once
 
-// For tests of what an app does with catalogs: an account and uploads that ask nobody, but answer
-// what they are told to, and note what they were asked.
+// Fakes for tests of what an app does with catalogs: a user and an uploader that don't contact a
+// service. They return the answers that the test has set, and record all requests.
 //
 //   HxZuSyncTestUtils::LogRecord log;
 //   log.userGetPutResponse.set(url, Outcome::data("{}", Table{{"status_code", "200"}}));
@@ -9,7 +9,7 @@
 //   ...
 //   EXPECT_EQ(log.userGetPutRequests.all()[1].table()["url"], url);
 //
-// A whole service that behaves like the real one is service/SimulatedService.h.
+// For a complete simulated service, see service/SimulatedService.h.
 
 #include <mutex>
 
@@ -19,7 +19,8 @@
 
 namespace talvo::HxZuSyncTestUtils {
 
-/// What a fake was asked, in its order: a record for each. All copies are one, on any thread.
+/// The requests that a fake has received, each as a record. All copies of this object share the
+/// same records. It can be used from any thread.
 class Noted {
  public:
   void add(const Table& record) const;
@@ -33,11 +34,12 @@ class Noted {
   const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
 };
 
-/// What a fake answers from now on, by what it is asked for. All copies are one, too.
+/// The answers that a fake gives, by request. All copies of this object share the same answers. It
+/// can be used from any thread.
 class Canned {
  public:
   void set(std::string_view asked, const Outcome& answer) const;
-  /// A cancel where there is no answer.
+  /// Returns the answer to a request, or a cancel if there is none.
   Outcome find(std::string_view asked) const;
 
  private:
@@ -49,24 +51,25 @@ class Canned {
 };
 
 struct LogRecord {
-  /// Each has `requestMethod`, `url`, `body`, and the options as `args`.
+  /// The user's requests. Each has `requestMethod`, `url`, `body`, and the options as `args`.
   Noted userGetPutRequests;
-  /// By the address. Without one the request fails.
+  /// The responses by URL. A request for any other URL fails.
   Canned userGetPutResponse;
-  /// Each has `catalogUrl`, `docId`, `docType` and `uploadStatus`.
+  /// The uploads. Each has `catalogUrl`, `docId`, `docType` and `uploadStatus`.
   Noted zuCentralUploads;
-  /// By the document's type with its id behind it. Without one the upload raises an Error.
+  /// The results by document. The key is the document's type followed by its id. The upload of any
+  /// other document raises an Error.
   Canned zuCentralUploadResults;
 };
 
-/// Signs in somebody with this profile. From now on no user of this process asks the service.
+/// Signs in a user with this profile. From now on, no user of this process contacts the service.
 Ref<ZuUser> makeFakeZuUser(const LogRecord& log, const Table& info);
 
-/// For the cycles of a sync.
+/// Returns an uploader for HxZuSyncCycle::Context.
 HxZuSyncCycle::Uploader makeFakeZuCentralUploadTask(const LogRecord& log);
 
-/// A store in memory, with edits that have still to be sent: each has `docType`, `docId` and
-/// `overlay`.
+/// Creates a store in memory, with edits that wait to be uploaded. Each edit has `docType`, `docId`
+/// and `overlay`.
 Ref<ZuDocStore> makeFakeDocStore(const Table& edits = {});
 
 }  // namespace talvo::HxZuSyncTestUtils

@@ -1,26 +1,28 @@
 #pragma once
 
-// The commands behind the host's menus and buttons, by name. The host learns which of them can be
-// run now (see platform/HxCommandManagerImp.h) and runs them.
+// The commands behind the host's menus and buttons, by name. The host is told which commands can be
+// executed now (see platform/HxCommandManagerImp.h), and executes them.
 //
 //   LkCommandManager::registerCommand("rotate", [this](double degrees) { rotate(degrees); },
 //                                     selection->mapB(&isAnythingSelected));
 //
-// Each thread has its own.
+// Each thread has its own commands.
 
 #include "reactive/LkReactive.h"
 
 namespace talvo::LkCommandManager {
 
-/// Takes the place of an earlier command of the name. Without a behaviour it can always be run.
+/// Registers a command, and replaces an earlier one with the same name. The command can be executed
+/// while `canExecuteB` is true, or always if that is null.
 void registerCommand(std::string_view name, Function function, Behavior<bool> canExecuteB = {});
 bool isCommandRegistered(std::string_view name);
 
-/// False for a command that nobody has registered.
+/// Whether the command can be executed. False if nobody has registered it.
 Behavior<bool> canExecuteCommandB(std::string_view name);
-/// Raises an Error when the command's behaviour holds anything but true or false.
+/// Returns whether the command can be executed now. Raises an Error if its behaviour doesn't hold a
+/// boolean.
 bool canExecuteCommand(std::string_view name);
-/// What the command gives; nothing when it can't be run now.
+/// Executes a command, and returns its result. If it can't be executed now, the result is empty.
 Values executeCommand(std::string_view name, const Values& arguments = {});
 
 }  // namespace talvo::LkCommandManager

@@ -10,7 +10,7 @@ using namespace LkCommandManager;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-/// Notes what a host's menus would show.
+/// Records what a host's menus would show.
 struct Menus final : HxCommandManagerImp {
   std::vector<std::string> updates;
   void updateCommandState(std::string_view name, bool enabled) override {
@@ -54,7 +54,7 @@ TEST_F(LkCommandManagerTest, TellsTheHostWhatCanBeRun) {
   EXPECT_THAT([] { executeCommand("delete"); },
               testing::ThrowsMessage<Error>(testing::EndsWith(" for command: delete")));
 
-  // The earlier behaviour has no say any more.
+  // The earlier command's behaviour has no effect any more.
   registerCommand(
       "delete", [] {}, Variable<bool>(true));
   hasSelection->set(false);

@@ -1,6 +1,6 @@
 #pragma once
 
-// Functions made of functions, and functions that remember.
+// Functions that create other functions, or that cache results.
 
 #include "core/LkTableUtils.h"
 #include "core/WeakCache.h"
@@ -8,8 +8,8 @@
 
 namespace talvo {
 
-/// Calls its function once for each argument and remembers what that gave: plain results until they
-/// are forgotten, objects as a WeakCache does. An error isn't remembered.
+/// Calls its function once for each argument, and caches the result. Plain results stay until they
+/// are forgotten, objects only as long as in a WeakCache. Errors aren't cached.
 template <Callback F>
 requires(std::tuple_size_v<ParametersOf<F>> == 1) class MemoizedFunction {
  public:
@@ -47,14 +47,14 @@ N existing(N node) {
 }
 }  // namespace detail
 
-/// Take anything; one gives nothing, the other what it is given.
+/// Both accept any arguments. `nop` returns nothing, `identity` returns its arguments.
 inline constexpr auto nop = [](Args) {};
 inline constexpr auto identity = [](Args values) { return Values(values); };
-/// Always gives these values.
+/// Returns a function that always returns these values.
 inline Function constantFn(const Values& values) {
   return Function([values](Args) { return values; });
 }
-/// The function with its first argument filled in.
+/// Returns a function that calls `function` with `first` in front of its own arguments.
 inline Function bind1stFn(const Function& function, const Value& first) {
   return Function([function, first](Args rest) {
     Values arguments{first};
@@ -62,12 +62,13 @@ inline Function bind1stFn(const Function& function, const Value& first) {
     return function(Args(arguments));
   });
 }
-/// Gives a table's field.
+/// Returns a function that returns this field of a table.
 inline auto fieldExtractorFn(const Value& field) {
   if (field.isAbsent()) throw Error("nil field selectors are not allowed");
   return detail::FieldExtractor{field};
 }
-/// The field that such a function gives; nothing for any other function.
+/// If `fieldExtractorFn` has created the function, returns the field. Otherwise returns
+/// std::nullopt.
 inline std::optional<Value> isFieldExtractorFn(const std::function<Value(const Value&)>& function) {
   auto* extractor = function.target<detail::FieldExtractor>();
   return extractor ? std::optional(extractor->field) : std::nullopt;
@@ -78,8 +79,9 @@ MemoizedFunction<F> memoizeFn(F function) {
   return MemoizedFunction<F>(std::move(function));
 }
 
-/// A member for objects of others: `make(object)` gives its value when an object is first asked for
-/// it. Members of one name share their value.
+/// Adds a member to objects of another class. Returns a function that returns the member's value
+/// for an object. When it is called for the first time for an object, it creates the value with
+/// `make(object)`. Members with the same name share their value.
 ///
 ///   const auto coverB = makeSingletonMemberFnB([](Album& album) { ... }, "coverB");
 ///   coverB(*album)->onDataB(...);
@@ -92,7 +94,8 @@ requires(std::tuple_size_v<ParametersOf<F>> == 1) auto makeSingletonMemberFn(F m
     return Parameter<std::remove_cvref_t<ResultOf<F>>>::read(value);
   };
 }
-/// The same for events and behaviours: whoever asks gets a relay, and may close it.
+/// Like `makeSingletonMemberFn`, for members that are events or behaviours. Each caller gets a
+/// relay, which it may close.
 template <class F>
 auto makeSingletonMemberFnE(F make, std::string name) {
   return [member = makeSingletonMemberFn(std::move(make), std::move(name))](auto& object) {

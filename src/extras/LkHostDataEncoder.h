@@ -1,7 +1,7 @@
 #pragma once
 
-// Arrays and dictionaries of the host, made into values of the logic. The host may put them
-// together on a thread of its own, where there are no values.
+// Converts arrays and dictionaries of the host to values. The host can put them together on any of
+// its threads, also where values can't be used.
 //
 //   HostData screens = HostArray{HostDictionary{{"width", 640}, {"name", nullptr}}, "none"};
 //   Value value = LkHostDataEncoder::encode(screens);
@@ -20,7 +20,7 @@ struct HostData;
 using HostArray = std::vector<HostData>;
 using HostDictionary = std::vector<std::pair<HostData, HostData>>;
 
-/// Null, a boolean, a number, a text, or a collection of such.
+/// Data of the host: null, a boolean, a number, a text, or a collection of these.
 struct HostData {
   HostData(std::nullptr_t = nullptr) noexcept {}
   HostData(std::same_as<bool> auto truth) noexcept : data(truth) {}
@@ -37,8 +37,9 @@ struct HostData {
 
 namespace LkHostDataEncoder {
 
-/// An array becomes a list, in which null leaves its place empty; a dictionary a table without the
-/// keys of null. Raises an Error for more than 100 levels, and for a key that no table can hold.
+/// Converts an array to a list, and a dictionary to a table. Null leaves its position in the list
+/// empty, and its key out of the table. Raises an Error for more than 100 nested levels, and for a
+/// key that a table can't have.
 Value encode(const HostData& data);
 
 }  // namespace LkHostDataEncoder

@@ -14,21 +14,21 @@ namespace {
 
 constexpr double kFirstThreshold = 100;
 constexpr double kGrowth = 1.1;
-constexpr double kPatience = 1.5;  // looking for those that live isn't worth it at every object
+constexpr double kPatience = 1.5;  // so that destroyed objects are only removed now and then
 
 struct Made {
   Weak<const Object> object;
   Traceback where;
 };
 struct Kind {
-  std::vector<Made> objects;  // some may have gone
+  std::vector<Made> objects;  // some may have been destroyed
   double threshold = kFirstThreshold;
 };
 struct Kinds final : ModuleState {
   std::map<std::string, Kind, std::less<>> byName;
 };
 
-/// The source line outside the plumbing that every object passes.
+/// Returns the source line that created an object, without the engine's own functions.
 std::string placeOf(const Traceback& traceback) {
   static constexpr std::string_view kPlumbing[] = {
       "LkLeaksImp",       "LkReactive",         "LkReactive_combining",    "LkReactive_mapping",

@@ -1,7 +1,8 @@
 #pragma once
 
-// Counts the live objects of a kind, and says on the console when they become ever more, and where
-// most of them were made. For a developer who suspects a class: call this in its constructor.
+// For developers who suspect that a class leaks: counts its live objects. If their number keeps
+// growing, this prints it on the console, and where most of them were created. Call it in the
+// constructor of the class:
 //
 //   LkLeaksImp::registerObject("AlbumModel", this);
 
@@ -11,7 +12,8 @@
 
 namespace talvo::LkLeaksImp {
 
-/// Reports at 150 objects of the kind, and whenever there are a tenth more.
+/// Counts an object. Prints a report at about 150 live objects of this kind, and whenever there are
+/// another ten percent more.
 void registerObject(std::string_view kind, const Object* object);
 
 }  // namespace talvo::LkLeaksImp

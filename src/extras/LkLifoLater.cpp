@@ -6,7 +6,8 @@ namespace talvo {
 
 namespace {
 
-/// The thread's standard stacks. One that it let go while it ends is made anew for whoever asks.
+/// The thread's standard stacks. Each is created when it is needed, even while the thread is
+/// ending.
 struct StandardStacks final : ModuleState {
   static LkEpochStack& at(LkLifoLater::Moment moment) {
     auto& stacks = Universe::current().state<StandardStacks>();

@@ -1,14 +1,14 @@
 #pragma once
 
-// Deferred work, the latest request first. Whoever wants to put work off takes the current *epoch*
-// and starts when it turns true:
+// Deferred work, in which the latest request goes first. To defer work, take the current *epoch*,
+// and start when it becomes true:
 //
 //   LkLifoLater::epochB(LkLifoLater::Moment::idle)->onDataB([this](bool hasTurn) {
 //     if (hasTurn) loadThumbnail();
 //   });
 //
-// Requests that come close together share an epoch. Epochs wait on a stack, and the newest has its
-// turn first: what the user looks at now is loaded before what has scrolled away.
+// Requests at nearly the same time share an epoch. Epochs wait on a stack, and the newest one has
+// its turn first. So what the user looks at now is loaded before what has been scrolled away.
 
 #include <vector>
 
@@ -19,20 +19,21 @@ namespace talvo {
 
 class LkEpochStack final : public Closeable {
  public:
-  /// Ends an epoch whenever the promise that `nextMoment` gives has resolved; without one, whenever
-  /// `signalEpochBoundary` says so.
+  /// The newest epoch has its turn whenever a promise has resolved that `nextMoment` returns.
+  /// Without `nextMoment`, it has its turn when `signalEpochBoundary` says so.
   explicit LkEpochStack(Promise<bool> (*nextMoment)() = nullptr) : nextMoment_(nextMoment) {}
   std::string_view className() const noexcept override { return "LkEpochStack"; }
 
-  /// The open epoch: false until its turn, then true, and ended. Nobody can close it for others.
+  /// Returns the current epoch. It is false until its turn comes. Then it becomes true, and ends.
+  /// If one user closes it, the others aren't affected.
   Behavior<bool> getEpochB();
-  /// True while epochs wait.
+  /// True while epochs are waiting.
   Behavior<bool> activeB() { return active_->relayB(); }
-  /// From now on requests get a new epoch. With `endOne` the newest epoch that waits has its turn.
+  /// Later requests get a new epoch. With `endOne`, the newest waiting epoch has its turn now.
   void signalEpochBoundary(bool endOne);
 
  private:
-  /// Those that wait end without turning true.
+  /// Ends all waiting epochs, which never become true.
   void onClose() override;
   void queueProcessing();
   void endNewest();
@@ -46,16 +47,17 @@ class LkEpochStack final : public Closeable {
 
 namespace LkLifoLater {
 
-/// When the thread ends the epochs of its standard stacks, one at a time.
+/// When the epochs of a standard stack have their turn, one at a time.
 enum class Moment : uint8_t {
   later,  ///< at the next batch of deferred work
   idle,   ///< when there is nothing else to do
 };
-/// The open epoch of a standard stack. All who ask before the thread's next urgent batch share it.
+/// Returns the current epoch of a standard stack. All requests share it until the thread runs its
+/// next urgent batch (HxIdle::doASAP).
 Behavior<bool> epochB(Moment moment = Moment::later);
-/// From now on requests to the standard stacks get new epochs.
+/// Later requests to the standard stacks get new epochs.
 void finishStandardEpochs();
-/// A stack that only `signalEpochBoundary` moves on.
+/// Creates a stack whose epochs only have their turn when `signalEpochBoundary` is called.
 Ref<LkEpochStack> makeEpochStack();
 
 }  // namespace LkLifoLater

@@ -10,7 +10,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct EpochStacks : sim::Simulated {
-  /// Notes the name when the epoch turns true.
+  /// Records the name when the epoch becomes true.
   void note(const AnyBehavior& epoch, const std::string& name) {
     EXPECT_EQ(epoch->valueNow(), false);
     epoch->onDataE([this, name](bool value) {
@@ -28,7 +28,7 @@ TEST_F(EpochStacks, theNewestEpochHasItsTurnFirst) {
 
   Behavior a = stack->getEpochB();
   EXPECT_EQ(stack->getEpochB(), a);
-  a->close();  // which is not for one of those who share it to do
+  a->close();  // has no effect on the others that share it
   note(a, "a");
   for (const char* name : {"b", "c"}) {
     stack->signalEpochBoundary(false);
@@ -66,7 +66,7 @@ TEST_F(EpochStacks, theThreadEndsOneStandardEpochAtATime) {
     note(first, "first");
     LkLifoLater::finishStandardEpochs();
     note(LkLifoLater::epochB(moment), "second");
-    // What comes after an urgent batch belongs to another epoch.
+    // Requests after an urgent batch get another epoch.
     HxIdle::doASAP([&] { note(LkLifoLater::epochB(moment), "third"); });
     EXPECT_THAT(turns, IsEmpty());
     world.runUntil([&] { return !turns.empty(); });

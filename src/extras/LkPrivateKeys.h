@@ -1,12 +1,12 @@
 #pragma once
 
-// Fields that a module keeps in objects of others. Nobody without the key finds them, and they go
-// with their object:
+// Fields that a module adds to objects of other classes. They can only be read with their key, and
+// are destroyed with their object:
 //
 //   const Ref<PrivateKey> lastShown = LkPrivateKeys::makePrivateKey("AlbumGrid.lastShown");
 //   lastShown->in(*album) = page;
 //
-// (What the modules of one class keep for it is a struct, see core/WithStates.h.)
+// (For modules that belong to the object's own class, see core/WithStates.h.)
 
 #include <string>
 
@@ -19,11 +19,11 @@ class PrivateKey final : public Object {
  public:
   explicit PrivateKey(std::string_view name) : name_(name) {}
   std::string_view className() const noexcept override { return "PrivateKey"; }
-  /// "< Private: AlbumGrid.lastShown >".
+  /// Returns, for example, "< Private: AlbumGrid.lastShown >".
   std::string toText() const override { return "< Private: " + name_ + " >"; }
 
-  /// The object's field under this key, absent at first. A field that holds its own object, keeps
-  /// it for ever.
+  /// Returns the object's field for this key. At first it is absent. An object that is stored in
+  /// its own field is never destroyed.
   Value& in(Closeable& object);
 
  private:
@@ -32,7 +32,8 @@ class PrivateKey final : public Object {
 
 namespace LkPrivateKeys {
 
-/// A key like no other, whatever their names. By custom that is the module's and the field's.
+/// Creates a key that differs from all others, even from those with the same name. By convention,
+/// the name contains the module's and the field's name.
 inline Ref<PrivateKey> makePrivateKey(std::string_view name) { return make<PrivateKey>(name); }
 inline bool isPrivateKey(const Value& value) noexcept { return value.as<PrivateKey>() != nullptr; }
 

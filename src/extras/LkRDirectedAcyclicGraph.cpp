@@ -111,7 +111,7 @@ const std::string& DAGFunctions::getNodeKind(const DAGRef& node) const {
 }
 
 void DAGFunctions::checkDepths(const DAGRef& node) const {
-  // A base node may lie anywhere, and what follows it as well; so each node is checked once.
+  // There may be cycles through base nodes, so each node is only checked once.
   std::vector<GraphNode*> reached{&assertNode(node, "checkDepths")};
   for (size_t i = 0; i < reached.size(); i++)
     for (GraphNode* successor : NodeGraph::successors(*reached[i])) {

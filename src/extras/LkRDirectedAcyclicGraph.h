@@ -1,15 +1,14 @@
 #pragma once
 
-// The node graph of the reactive engine on its own, for graphs whose nodes carry no values.
+// The node graph of the reactive engine as a separate tool, for graphs whose nodes have no values.
 //
 //   auto graph = LkRDirectedAcyclicGraph::makeDAGFunctions();
 //   auto album = graph.initNode(graph.allocNode(), "album");
 //   auto photo = graph.initNode(graph.allocNode(), "photo", {album});
 //
-// Links, depths and what keeps a node alive are as in reactive/NodeGraph.h. In addition there are
-// base nodes: they have depth 0 whatever comes before them, so a cycle through a base node is
-// accepted. Each graph has its own nodes, and outlives them. It raises an Error for a node of
-// another one.
+// Links, depths and lifetimes of nodes are as in reactive/NodeGraph.h. In addition there are base
+// nodes. Their depth is always 0, so a cycle through a base node is allowed. Each graph has its own
+// nodes, and has to outlive them. Its functions raise an Error for nodes of other graphs.
 
 #include <functional>
 #include <initializer_list>
@@ -20,7 +19,7 @@ namespace talvo::LkRDirectedAcyclicGraph {
 
 class DAGFunctions;
 
-/// Derive from it for nodes with fields of their own.
+/// A node of a graph. Derive from this class to add fields.
 class DAGNode : public GraphNode {
  public:
   explicit DAGNode(bool isSink = false) : GraphNode(isSink) {}
@@ -35,7 +34,7 @@ class DAGNode : public GraphNode {
 using DAGRef = NodeRef<DAGNode>;
 
 struct Options {
-  /// How messages name a node.
+  /// Returns the node's name for error messages.
   std::function<std::string(const DAGNode&)> nodeName;
   /// Called once for a node, just before it gets its first successor.
   std::function<void(DAGNode&)> gainedFirstSuccessor;
@@ -49,14 +48,14 @@ class DAGFunctions {
   DAGFunctions(const DAGFunctions&) = delete;
 
   DAGRef allocNode(bool isSink = false) const { return make<DAGNode>(isSink); }
-  /// Makes a fresh node one of this graph, behind its predecessors.
+  /// Adds a new node to this graph, and links it to its predecessors.
   DAGRef initNode(DAGRef node, std::string kind, std::initializer_list<DAGRef> predecessors = {},
                   bool isBase = false);
   bool isNode(const Value& value) const noexcept;
-  /// Gives the node; raises an Error for anything else, which names the context.
+  /// Returns the node. Raises an Error that contains `context` if this isn't a node of this graph.
   DAGNode& assertNode(const DAGRef& node, const char* context) const;
 
-  /// Raises the Error "Cannot add cyclic link" for a link that would close a cycle.
+  /// Links two nodes. Raises the Error "Cannot add cyclic link" if this would close a cycle.
   void addLink(const DAGRef& predecessor, const DAGRef& successor);
   void removeLink(const DAGRef& predecessor, const DAGRef& successor);
   void disconnectNodeAndMarkAsDone(const DAGRef& node);
@@ -69,8 +68,9 @@ class DAGFunctions {
   int getNodeDepth(const DAGRef& node) const;
   const std::string& getNodeKind(const DAGRef& node) const;
 
-  /// Raise an Error unless every node behind this one is deep enough, and unless the node's
-  /// successors are exactly the expected ones.
+  /// These are checks for tests. The first raises an Error if a node that can be reached from this
+  /// one has a depth that is too small. The second raises an Error unless the node has exactly the
+  /// expected successors.
   void checkDepths(const DAGRef& node) const;
   void checkSuccessors(const DAGRef& node, const std::vector<DAGRef>& expected) const;
 

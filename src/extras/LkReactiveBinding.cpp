@@ -6,7 +6,8 @@ namespace talvo {
 
 namespace {
 
-/// Whether the value is an object that has closed; then the console tells where it came from.
+/// Returns whether the value is an object that has closed. If so, prints the complaint and a
+/// traceback.
 bool isRefused(const Value& value, std::string_view complaint) {
   const auto* object = value.as<Closeable>();
   if (!object || !object->hasBeenOrWillBeClosed()) return false;
@@ -18,7 +19,7 @@ bool isRefused(const Value& value, std::string_view complaint) {
 }  // namespace
 
 void LkReactiveBinding::set(const Value& value) {
-  if (node_ && value == Value(node_) && LkReactive::isEventNode(value)) return;  // it goes on
+  if (node_ && value == Value(node_) && LkReactive::isEventNode(value)) return;  // it stays bound
   unbind();
   if (auto* promise = value.as<LkPromise>()) {
     follow(AnyPromise(promise));
@@ -31,7 +32,7 @@ void LkReactiveBinding::set(const Value& value) {
   }
 }
 
-// The field's setter may set the field again: what comes last counts.
+// `setField_` may set the field again. The latest call counts.
 
 void LkReactiveBinding::follow(const AnyPromise& promise) {
   if (promise->isResolved()) return take(promise->outcome());

@@ -1,7 +1,7 @@
 #pragma once
 
-// A field that follows what it is set to. An object sets it through a setter of its own, and its
-// callers may give a plain value, a promise, an event or a behaviour:
+// A field of an object that can be set to a plain value, or bound to a promise, an event or a
+// behaviour. The object offers a setter for it:
 //
 //   class Label final : public Closeable {
 //     void setText(const Value& text) { text_.set(text); }
@@ -11,9 +11,9 @@
 //   label->setText("Loading...");
 //   label->setText(album->titleB());
 //
-// A promise sets the field when it resolves, an event whenever it sends, a behaviour at once and
-// whenever it changes. Errors don't reach the field. Whatever is set next ends that, and so does
-// closing the object; an event or a behaviour belongs to the field and closes then.
+// A promise sets the field when it resolves, an event whenever it is sent, a behaviour immediately
+// and whenever it changes. Errors don't change the field. A binding ends when the field is set
+// again, or when the object closes. Then a bound event or behaviour closes, too.
 
 #include <functional>
 
@@ -24,14 +24,15 @@ namespace talvo {
 
 class LkReactiveBinding {
  public:
-  /// Both are part of the same object, which this lives and dies with.
+  /// `owner` is the object that this is a member of. `setField` is called with each new value.
   LkReactiveBinding(Closeable& owner, std::function<void(const Value&)> setField)
       : owner_(owner), setField_(std::move(setField)) {}
   ~LkReactiveBinding() { unbind(); }
   LkReactiveBinding(const LkReactiveBinding&) = delete;
   LkReactiveBinding& operator=(const LkReactiveBinding&) = delete;
 
-  /// A closed object is refused with a message on the console, now and when it comes later.
+  /// Sets or binds the field. Values that are closed objects are ignored, and reported on the
+  /// console. This also applies to later values of a binding.
   void set(const Value& value);
 
  private:
@@ -44,8 +45,8 @@ class LkReactiveBinding {
   Closeable& owner_;
   const std::function<void(const Value&)> setField_;
   ActionSlot promise_;
-  Event node_;  // what the field was set to
-  Event sink_;  // and what listens to it
+  Event node_;  // the event or behaviour that the field is bound to
+  Event sink_;  // its listener
 };
 
 }  // namespace talvo

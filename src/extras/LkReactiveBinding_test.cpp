@@ -99,7 +99,7 @@ TEST_F(FieldBinding, endsWithItsObject) {
     VariableBehavior behavior = LkReactive::variableB("B1");
     label = make<Label>();
     label->setText(behavior);
-    label->setText(behavior);  // again: it goes on
+    label->setText(behavior);  // again: it stays bound
     behavior->set("B2");
     EXPECT_EQ(label->text, "B2");
     if (closes) {

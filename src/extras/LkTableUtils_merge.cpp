@@ -8,7 +8,7 @@ namespace talvo::LkTableUtils {
 
 namespace {
 
-constexpr size_t kDeepest = 100;  // no message takes more levels either
+constexpr size_t kDeepest = 100;  // the same limit as for messages between threads
 
 std::string pathText(const Path& path) { return path.empty() ? "< none >" : path.back().toText(); }
 
@@ -25,7 +25,7 @@ class Merge {
     if (base.isTable() && (a.isTable() || b.isTable())) {
       const Value& other = a.isTable() ? b : a;
       if (!other.isAbsent()) return atomic(path, base, a, b, nullptr);
-      // One side deleted the table: what the other changed in it stays.
+      // One version has deleted the table. What the other has changed in it is kept.
       Value merged = tables(path, base, orEmpty(a), orEmpty(b));
       return merged.isTable() && merged.table().empty() ? Value() : merged;
     }

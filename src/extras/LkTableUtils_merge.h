@@ -1,10 +1,10 @@
 #pragma once
 
-// Three-way merge of any values; documents have their own (docstore/slots/HxTableMerge.h). It
-// combines two versions of a value that were both made from a common base. What only one side
-// changed, added or deleted wins; what both did alike is taken once; what contradicts raises an
-// Error. Tables are merged key by key, at every level, unless the caller has some merged as a
-// whole.
+// Three-way merge of any values. (Documents have their own, see docstore/slots/HxTableMerge.h.) It
+// combines two versions of a value that have a common base. What only one version has changed,
+// added or deleted is taken over, and so is a change that both have made. Contradicting changes
+// raise an Error. Tables are merged key by key, at every level, unless the caller chooses another
+// algorithm for them.
 //
 //   merge(base, mine, theirs, [](const Path& path, auto&...) -> Algorithm {
 //     return path.back() == "position" ? atomic : dictionary;
@@ -17,25 +17,28 @@
 
 namespace talvo::LkTableUtils {
 
-/// The keys from the top down to the values that are being merged.
+/// The keys that lead from the top to the values that are being merged.
 using Path = std::vector<Value>;
 
-/// Merges the values under one key, which the caller has added to the path.
+/// Merges the three values of one key. The caller has added this key to `path`.
 using ValueMerge =
     std::function<Value(Path& path, const Value& base, const Value& a, const Value& b)>;
-/// Merges three tables; an absent result leaves their key out.
+/// Merges three tables. If the result is absent, the table is left out of the one that contains it.
 using Algorithm = std::function<Value(Path& path, const Value& base, const Value& a, const Value& b,
                                       const ValueMerge& valueMerge)>;
-/// Says how the three tables at that path are merged.
+/// Returns the algorithm that merges the three tables at this path.
 using Chooser =
     std::function<Algorithm(const Path& path, const Value& base, const Value& a, const Value& b)>;
 
+/// Merges tables key by key. This is the default.
 Value dictionary(Path& path, const Value& base, const Value& a, const Value& b,
                  const ValueMerge& valueMerge);
+/// Treats each table as a single value. Raises an Error if both versions have changed it
+/// differently.
 Value atomic(Path& path, const Value& base, const Value& a, const Value& b,
              const ValueMerge& valueMerge);
 
-/// The merged value, which shares no table with the three.
+/// Returns the merged value. It doesn't share any tables with the arguments.
 Value merge(const Value& base, const Value& a, const Value& b,
             const Chooser& getMergeAlgorithm = nullptr);
 

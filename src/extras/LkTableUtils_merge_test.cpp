@@ -14,7 +14,7 @@ using testing::ThrowsMessage;
 
 class LkTableUtilsMergeTest : public sim::Simulated {
  protected:
-  /// Merges with the sides in both orders.
+  /// Merges the two versions in both orders.
   static void expectMerge(const Value& base, const Value& a, const Value& b, const Value& merged,
                           const LkTableUtils::Chooser& choose = nullptr) {
     EXPECT_TRUE(LkTableUtils::deepEquals(merge(base, a, b, choose), merged, 10, true));
@@ -45,10 +45,11 @@ TEST_F(LkTableUtilsMergeTest, TakesWhatOneSideChanged) {
   expectMerge(base, mine, theirs, merged);
   expectMerge(Table{{"rec", base}, {"rec2", base}}, Table{{"rec", mine}, {"rec2", theirs}},
               Table{{"rec", theirs}, {"rec2", mine}}, Table{{"rec", merged}, {"rec2", merged}});
-  // Both delete a key; both add the same one; one deletes what the other left alone.
+  // Both versions delete a key; both add the same one; one deletes a key that the other hasn't
+  // changed.
   expectMerge(Table{{"a", 1}, {"b", 2}}, Table{{"c", 3}}, Table{{"c", 3}, {"b", 2}},
               Table{{"c", 3}});
-  // One deletes a table in which the other added something.
+  // One version deletes a table to which the other has added something.
   expectMerge(Table{{"t", Table{{"old", 1}}}}, Table(), Table{{"t", Table{{"old", 1}, {"new", 2}}}},
               Table{{"t", Table{{"new", 2}}}});
   expectMerge(Table{{"t", Table{{"old", 1}}}}, Table(), Table{{"t", Table{{"old", 1}}}}, Table());

@@ -1,6 +1,7 @@
 #pragma once
 
-// A table to look at, for who hands out its own and goes on changing it.
+// A read-only view of a table. An object can return it to let others read its table, while it
+// continues to change the table itself.
 //
 //   ReadOnlyTable settings() const { return LkTableUtils::makeReadOnly(settings_); }
 
@@ -8,7 +9,8 @@
 
 namespace talvo {
 
-/// Shows what the original holds at any time. A table in there is the original's own.
+/// Always shows the current contents of the original table. Tables inside it aren't protected from
+/// changes.
 class ReadOnlyTable : private Table {
  public:
   explicit ReadOnlyTable(const Table& original) noexcept : Table(original) {}
@@ -19,7 +21,7 @@ class ReadOnlyTable : private Table {
   using Table::end;
   using Table::items;
   using Table::length;
-  /// Whether both show the same table.
+  /// Returns whether both are views of the same table.
   bool operator==(const ReadOnlyTable& other) const noexcept { return Table::operator==(other); }
 };
 

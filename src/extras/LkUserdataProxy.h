@@ -1,6 +1,6 @@
 #pragma once
 
-// Kinds of objects that are made while the program runs. Objects of one kind share their members:
+// Kinds of objects that are defined at runtime. Objects of the same kind share their members:
 //
 //   const auto pens = LkUserdataProxy::makeFactory("Pen");
 //   pens.descriptor().members = Table{{"width", 3}};
@@ -18,13 +18,14 @@ namespace talvo {
 
 class UserdataProxy final : public Object {
  public:
-  /// What all objects of a kind share, and how it is now.
+  /// What all objects of a kind share. Changes take effect for existing objects, too.
   struct Descriptor final : Counted {
     explicit Descriptor(std::string_view name) : name(name) {}
     const std::string name;
-    /// A table of them, or a function that is asked at each read, with the object and the name.
+    /// A table of the members, or a function. The function is called whenever a member is read,
+    /// with the object and the member's name.
     Value members;
-    /// Called for each object when it has gone.
+    /// Called when an object is destroyed, with its environment.
     std::function<void(const Table& environment)> collected;
   };
 
@@ -51,21 +52,21 @@ class Factory {
  public:
   explicit Factory(std::string_view name) : descriptor_(make<UserdataProxy::Descriptor>(name)) {}
 
-  /// A new object. The environment is its own.
+  /// Creates an object with this environment, which belongs to it alone.
   Ref<UserdataProxy> operator()(const Table& environment = {}) const {
     return make<UserdataProxy>(descriptor_, environment);
   }
-  /// The object, if it is of this kind; null for any other value.
+  /// Returns the object if it is of this kind, or null for any other value.
   Ref<UserdataProxy> test(const Value& value) const {
     auto* proxy = value.as<UserdataProxy>();
     return proxy && proxy->descriptor == descriptor_ ? Ref(proxy) : nullptr;
   }
-  /// The same, but raises an Error for any other value.
+  /// Like `test`, but raises an Error for any other value.
   Ref<UserdataProxy> check(const Value& value) const {
     if (auto proxy = test(value)) return proxy;
     throw Error(descriptor_->name + " expected, got " + value.toText());
   }
-  /// The same, but null for an absent value.
+  /// Like `check`, but returns null for an absent value.
   Ref<UserdataProxy> opt(const Value& value) const {
     return value.isAbsent() ? nullptr : check(value);
   }

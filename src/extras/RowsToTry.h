@@ -1,9 +1,9 @@
 #pragma once
 
-// What is next of a long list, for work that may fail: the first rows of a query, as many as there
-// are places. A row whose work fails three times in a row leaves its place for an hour, so that a
-// photo that never gets through doesn't hold up those behind it; and while nothing gets through,
-// no more is tried than there are places.
+// The next rows of a long list, for work that may fail: the first rows of a query, with a limit on
+// how many there are at a time. If the work for a row fails three times in succession, the row is
+// left out for an hour, and the next one takes its place. So a photo that can never be uploaded
+// doesn't hold up those behind it.
 
 #include <map>
 
@@ -13,12 +13,12 @@ namespace talvo {
 
 class RowsToTry final : public Closeable {
  public:
-  /// The SQL ends in "LIMIT ?".
+  /// `sql` has to end in "LIMIT ?". `places` is the maximum number of rows at a time.
   RowsToTry(HxIndexStore& index, std::string_view sql, int places);
 
-  /// As HxQueryDrivenWorkQueueScheduler takes them.
+  /// The rows, in the form that HxQueryDrivenWorkQueueScheduler needs.
   const Behavior<Table>& rowsB() const noexcept { return rows_; }
-  /// How the work for a row has ended.
+  /// Records whether the work for a row has failed.
   void note(const Table& row, bool hasFailed);
 
   std::string_view className() const noexcept override { return "RowsToTry"; }
@@ -30,7 +30,7 @@ class RowsToTry final : public Closeable {
   Table chosen(const Rows& rows) const;
 
   const int places_;
-  std::map<std::string, int> failures_;  // in a row, by the rows' values
+  std::map<std::string, int> failures_;  // successive failures, by the row's values
   int setAside_ = 0;
   const Variable<int> limit_;
   Behavior<Table> rows_;

@@ -1,7 +1,7 @@
 #pragma once
 
-// A small database of its own, with which a host can try how it keeps one: events, which belong to
-// partitions.
+// A small test database, with which a host can try out how it handles databases. It holds events,
+// which belong to partitions.
 
 #include "database/LkDatabase.h"
 
@@ -12,7 +12,7 @@ inline constexpr const char* kPartitionEvents =
     "partitionId NOT NULL, eventId UNIQUE, eventClass NOT NULL, eventTimestamp NOT NULL, "
     "generatedLocally NOT NULL, userId, parentEventId, eventData, externalDataRef )";
 
-/// Opens the database at the path, or makes it.
+/// Opens the database at the path, and creates it if it doesn't exist.
 inline Ref<LkDatabase> startDatabaseWithSchema(std::string_view path) {
   LkDatabaseSchema schema;
   schema.addTable(kPartitionEvents).onConflict("replace");

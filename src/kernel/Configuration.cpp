@@ -14,7 +14,7 @@ namespace {
 struct Statement {
   size_t line = 0;
   std::string_view section;
-  std::vector<Value> keys = {};  // from the section on; none sets all of it
+  std::vector<Value> keys = {};  // of the entry, from outside in; none for the whole section
   Value value = {};
 };
 
@@ -79,7 +79,7 @@ Error errorAt(size_t line, const Error& error) {
   return Error("line " + std::to_string(line) + ": " + error.message());
 }
 
-/// A copy of the table in which the value stands where the keys lead.
+/// Returns a copy of the table in which the entry that the keys lead to has this value.
 Table with(const Table& table, Args keys, const Value& value) {
   Table changed = table.copy();
   if (keys.size() == 1) {

@@ -1,13 +1,14 @@
 #pragma once
 
-// A configuration: sections by name, each a table of keys and values. Files give it as statements:
+// A configuration: named sections, each a table of keys and values. A configuration file is a list
+// of statements:
 //
 //   -- what developers want to see
 //   loggers = { ["HxSync*"] = "debug" }
 //   ObDebugger.breakOnThrow = true
 //
-// A statement sets one entry, and makes its section when it is missing; or a whole section, and
-// replaces the one before. A configuration is data: reading one runs nothing, whatever it holds.
+// A statement sets one entry, and creates the section if it is missing. Or it sets a whole section,
+// which replaces the previous one. The file is only read as data; no code in it is ever run.
 
 #include <functional>
 #include <string>
@@ -25,17 +26,17 @@ class Configuration {
   Configuration(const Configuration&) = delete;
   Configuration& operator=(const Configuration&) = delete;
 
-  /// Empty when there is no such section.
+  /// Returns an empty table if there is no such section.
   Table section(std::string_view name) const;
   const Table& sections() const noexcept { return sections_; }
 
   void setSection(std::string_view name, const Table& entries) { sections_.set(name, entries); }
-  /// An absent value removes the entry.
+  /// Sets an entry. An absent value removes it.
   void set(std::string_view section, const Value& key, const Value& value);
 
-  /// Carries out the statements of a file. Raises an Error that names the line: of a text that
-  /// can't be read, nothing has been carried out then; where a statement fails, those before it
-  /// have.
+  /// Applies the statements of a file. Raises an Error that names the line if the text can't be
+  /// parsed, or if a statement fails. In the first case nothing has changed; in the second the
+  /// statements before it have been applied. Calls `warn` for statements that are ignored.
   void carryOut(std::string_view text, const Warn& warn);
 
  private:

@@ -15,7 +15,7 @@ namespace talvo::NyConfiguration {
 namespace {
 
 struct Shared {
-  std::map<std::string, PlainValues, std::less<>> sections;  // written before there are threads
+  std::map<std::string, PlainValues, std::less<>> sections;  // set before other threads start
   std::mutex updating;
 };
 
@@ -33,8 +33,8 @@ std::string kernelFile() {
   return LkPathUtils::child(folder.empty() ? appFolder() : folder, "config-kernel.lua");
 }
 
-/// Nothing when there is no such file, as on most devices. Raises a DiskError when there is one
-/// that can't be read now.
+/// Returns std::nullopt if there is no such file, as on most devices. Raises a DiskError if the
+/// file exists but can't be read.
 std::optional<std::string> textOf(const std::string& path) {
   try {
     return Universe::current().process().use<Files>().read(path);
@@ -92,10 +92,10 @@ Outcome update(const std::function<void(Configuration&)>& change) {
   try {
     if (auto text = textOf(path)) configuration.carryOut(*text, [](std::string_view) {});
   } catch (const DiskError& error) {
-    // Replacing the file now would lose what it holds.
+    // Don't replace a file that can't be read: its settings would be lost.
     return Outcome::error(error.message());
   } catch (const Error&) {
-    // What could be read stays.
+    // Keep the settings that could be read.
   }
   change(configuration);
   return LkFileUtils::replaceFile(path, NySerializeConfiguration(configuration, warn));

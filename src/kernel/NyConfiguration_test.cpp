@@ -35,7 +35,7 @@ class NyConfigurationTest : public sim::Simulated {
   std::string kernelFile() {
     return LkFileUtils::readFile(pathOf("zorvaAppData", "config-kernel.lua"))[0].toText();
   }
-  /// What a section holds after the start, with files written before.
+  /// Reads the configuration files, and returns a section.
   Table sectionAfterStart(std::string_view name) {
     NyConfiguration::start(switches);
     return NyConfiguration::section(name);
@@ -74,13 +74,13 @@ TEST_F(NyConfigurationTest, ABrokenFileIsNamedWithItsLineAndStopsNothing) {
        ""},
       {"A.x = \"say \\\"hi\\\"\\\nthere\"", {{"x", "say \"hi\"\nthere"}}, ""},
       {"x = 5\nA.x = 1\nA = 2", {{"x", 1}}, "ignoring non-table top level entry\tx"},
-      // A text that can't be read contributes nothing.
+      // A text that can't be parsed has no effect.
       {"A.x = 1\nA.y = 2\nA.z = \n", {}, "\tline 4: a value is missing"},
       {"A.x = 1\nA.y = f()", {}, "\tline 2: a value is missing"},
       {"A.x = 1\nos.remove(\"/\")", {}, "\tline 2: \"=\" expected"},
       {"A.x = 1\nA.y = A.x", {}, "\tline 2: a value is missing"},
       {"A.x = 1\nA = {\n1,\n2 3}", {}, "\tline 4: \",\" expected"},
-      // Of one whose statement fails, the earlier ones stay.
+      // If a statement fails, the earlier ones stay in effect.
       {"A.x = 1\nA.y = 2\nA.b.c = 1\nA.x = 9", {{"x", 1}, {"y", 2}}, "\tline 3: \"b\" is no table"},
       {"A.b = { c = 1 }\nA.b.d = 2", {{"b", Table{{"c", 1}, {"d", 2}}}}, ""},
   };

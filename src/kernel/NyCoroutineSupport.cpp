@@ -10,7 +10,7 @@ namespace talvo::NyCoroutineSupport {
 
 namespace {
 
-/// Each was resumed by the one before it, which still waits for it.
+/// The running tasks. Each was resumed by the one before it.
 struct RunningTasks final : ModuleState {
   std::vector<const Ref<CooperativeTask>*> tasks;
   auto find(const CooperativeTask& task) const {

@@ -1,7 +1,7 @@
 #pragma once
 
-// Cooperative tasks: work that goes one step further whenever somebody resumes it. While a task
-// runs, its thread knows which other task resumed it, so that a debugger can follow the chain.
+// Cooperative tasks, which run one step each time they are resumed. While a task runs, its thread
+// knows which other task resumed it, so that a debugger can follow the chain.
 
 #include "core/Outcome.h"
 
@@ -9,19 +9,21 @@ namespace talvo {
 
 class CooperativeTask : public Object {
  public:
-  /// The next step, with what the resumer passes in; gives what goes back to it.
+  /// Runs the next step. `values` are those passed to `resume`, and `resume` returns the result.
   virtual Values step(Args values) = 0;
 };
 
 namespace NyCoroutineSupport {
 
-/// Runs the task's next step. What the step throws is an error outcome, and so is resuming a task
-/// that is running.
+/// Runs the task's next step. Returns an error outcome if the step throws, or if the task is
+/// already running.
 Outcome resume(const Ref<CooperativeTask>& task, Args values = {});
 
-/// The task that runs now, innermost if one has resumed another; null when none does.
+/// Returns the task that is running on this thread, or null. If tasks have resumed each other, this
+/// is the innermost one.
 CooperativeTask* current();
-/// The task that resumed this one; null when the task isn't running or no task resumed it.
+/// Returns the task that resumed `task`. Returns null if `task` isn't running, or if no task
+/// resumed it.
 CooperativeTask* callerOf(const CooperativeTask& task);
 
 }  // namespace NyCoroutineSupport

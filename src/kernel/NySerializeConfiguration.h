@@ -1,14 +1,14 @@
 #pragma once
 
-// Writes a configuration as the text of "config-kernel.lua", one statement for each entry. The
-// reader in kernel/Configuration.h gives the same entries back; numbers keep 14 digits.
+// Converts a configuration to the text of "config-kernel.lua", with one statement for each entry.
+// Configuration::carryOut reads the same entries back, but numbers keep only 14 digits.
 
 #include "kernel/Configuration.h"
 
 namespace talvo {
 
-/// Warns of every entry that has no place in that file: names that are no identifiers, and values
-/// other than texts, numbers and booleans.
+/// Leaves out the entries that the file can't hold, and calls `warn` for each: names that aren't
+/// identifiers, and values other than texts, numbers and booleans.
 std::string NySerializeConfiguration(const Configuration& configuration,
                                      const Configuration::Warn& warn);
 

@@ -1,7 +1,8 @@
 #pragma once
 
-// A plain value as text, ended by a line feed: a table as core/LkTableArchiving.h writes it, any
-// other value as it stands in one. The configuration's reader reads these back.
+// The text form of any plain value, which ends with a line feed. A table is written as in
+// core/LkTableArchiving.h, any other value as it is written within a table. The configuration files
+// can hold these texts as values.
 
 #include <string>
 
@@ -9,8 +10,8 @@
 
 namespace talvo {
 
-/// Raises an Error for functions, objects, absent values, and tables that hold any or aren't a
-/// tree.
+/// Converts a value to text. Raises an Error for functions, objects and absent values, for tables
+/// that contain a function or an object, and for tables that contain the same table twice.
 std::string NyTableArchiver(const Value& value);
 
 }  // namespace talvo

@@ -6,7 +6,7 @@ namespace talvo {
 
 namespace {
 
-/// Takes off what stands before the first of these characters.
+/// Removes and returns the part of `text` before the first of the characters in `ends`.
 std::string_view takeUntil(std::string_view& text, std::string_view ends) {
   std::string_view taken = text.substr(0, text.find_first_of(ends));
   text.remove_prefix(taken.size());

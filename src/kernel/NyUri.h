@@ -1,6 +1,6 @@
 #pragma once
 
-// A URI taken apart, as RFC 3986 does it; nothing in it is checked.
+// Splits a URI into its parts, as defined in RFC 3986. It doesn't check whether they are valid.
 //
 //   NyUri uri("https://photos.example/a%20b?size=2#top");
 //   uri.authority;  // "photos.example"
@@ -19,18 +19,18 @@ struct NyUri {
   std::optional<std::string> scheme;
   std::optional<std::string> authority;
   std::string rawPath;
-  /// With blanks for "+", and the bytes that "%20" and its like stand for.
+  /// The decoded `rawPath`; see `decode`.
   std::string path;
-  // As they are written.
+  // These aren't decoded.
   std::optional<std::string> query;
   std::optional<std::string> fragment;
 
-  /// "photos.example" of "https://ann@photos.example:8080/albums", also where "https://" is
-  /// missing.
+  /// Returns "photos.example" for "https://ann@photos.example:8080/albums". Also works if
+  /// "https://" is missing.
   std::string host() const;
 
-  /// The text with its escapes replaced, as `path` has them. "%" without two hexadecimal digits
-  /// stays.
+  /// Replaces escapes such as "%20" with the bytes that they stand for, and "+" with a space. A "%"
+  /// without two hexadecimal digits stays.
   static std::string decode(std::string_view text);
 };
 

@@ -1,11 +1,11 @@
 #pragma once
 
-// Exact reckoning with ratios of two whole numbers, which are lists of a numerator and a
-// denominator: the durations of videos are kept so. Results are in lowest terms, and the numerator
-// has the sign.
+// Exact calculation with ratios of whole numbers, such as the durations of videos. A ratio is a
+// list of its numerator and denominator. Results are in lowest terms, with the sign in the
+// numerator.
 //
-// Raises an Error for a list of other things, a denominator of zero, and a result whose numbers are
-// too large to be stored exactly (beyond 2^53).
+// All functions raise an Error if a ratio isn't a list of two whole numbers, if a denominator is
+// zero, or if the result's numbers are too large to be stored exactly (beyond 2^53).
 
 #include "core/Table.h"
 

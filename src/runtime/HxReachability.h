@@ -1,17 +1,17 @@
 #pragma once
 
-// The way to a server, as a value that changes: "unreachable" when no route leads there, "wifi",
-// "wwan" for a cellular connection, "interventionRequired".
+// The kind of connection that the device has to a server: "wifi", "wwan" for a cellular connection,
+// "unreachable", or "interventionRequired" if the user has to do something first.
 
 #include "reactive/LkReactive.h"
 
 namespace talvo::HxReachability {
 
-/// For the server of a URL. Everybody who asks on a thread shares one watch, which ends with the
-/// last of them.
+/// Follows the kind of connection to the server of a URL. Callers on the same thread share one
+/// watch on the network, which ends when all of them have closed their behaviours.
 Behavior<std::string> hostIsReachableB(std::string_view address);
 
-/// Whether the device could use cellular data.
+/// Returns whether the device could use cellular data.
 bool hasCellularDataCapability();
 
 }  // namespace talvo::HxReachability

@@ -99,8 +99,8 @@ bool isNumbered(std::string_view rest) {
   return rest.size() > 1 && rest[0] == '^' && rest[1] >= '0' && rest[1] <= '9';
 }
 
-// Both append what the text at the start of `rest` stands for, and give its length; 0 when it
-// stands for itself.
+// Both functions look at the beginning of `rest`. If it is a placeholder or a hat sequence, they
+// append what it stands for, and return its length. Otherwise they return 0.
 
 size_t fillPlaceholder(std::string& result, std::string_view rest,
                        std::vector<Placeholder>& placeholders) {
@@ -132,7 +132,7 @@ size_t expandHat(std::string& result, std::string_view rest, std::string_view te
   return 0;
 }
 
-/// Expands the text in one pass, so that nothing is expanded that came in by a replacement.
+/// Expands a text in one pass, so that the contents of replacements aren't expanded.
 Expanded expand(std::string_view text, std::vector<Placeholder>& placeholders) {
   Expanded result;
   for (std::string_view rest = text; !rest.empty();) {
@@ -149,7 +149,7 @@ Expanded expand(std::string_view text, std::vector<Placeholder>& placeholders) {
   return result;
 }
 
-/// The text of a replacement. `function` and `place` say in messages who asked and for what.
+/// Converts a replacement to text. `function` and `place` are only used in messages on the console.
 std::string textOf(const Value& value, std::string_view text, std::string_view function,
                    std::string_view place) {
   bool isWhole = value.isNumber() && std::trunc(value.number()) == value.number();

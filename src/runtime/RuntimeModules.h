@@ -6,7 +6,7 @@ class ModuleRegistry;
 
 namespace RuntimeModules {
 
-/// Adds what this folder has for others to find by name.
+/// Registers the modules of this folder, which others load by name.
 void addTo(ModuleRegistry& registry);
 
 }  // namespace RuntimeModules

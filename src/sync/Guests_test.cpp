@@ -1,4 +1,4 @@
-// People who share a library, and sometimes a device.
+// Users who share a library, and sometimes a device.
 
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatComments.h"
@@ -20,7 +20,7 @@ struct GuestsTest : SyncFixture {
     cloud.answer(ann.request("POST", "/v1.0/catalogs/" + catalogId,
                              R"({"users":["-mailto:ben@example.com"]})"));
   }
-  /// Who has written comments, as the service has it.
+  /// Returns the authors of all comments on the service.
   std::string authors() {
     std::string ids;
     for (auto [id, document] : cloud.contentsOf(catalogId))
@@ -59,7 +59,8 @@ TEST_F(GuestsTest, TakeNothingBackInTheNameOfOthers) {
       tablet.dataOf([&] { return ZuCatComments::addCommentP(*tablet.catalog, "", photo, "Mine"); })
           .toText();
   settle();
-  // The service would take Ben's deletion for Ann's, and refuse Ann's to Ben.
+  // If it were sent right away, the service would attribute Ben's deletion to Ann, and refuse Ann's
+  // as one of Ben's.
   for (bool isOwn : {false, true}) {
     SCOPED_TRACE(isOwn);
     tablet.handTo(isOwn ? ann : ben);
@@ -143,7 +144,7 @@ TEST_F(GuestsTest, SeeWhatWasWishedLastAlsoAfterALostAnswer) {
   Device& phone = add("phone", ann);
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
-  // Nothing tells the phone meanwhile what the service has.
+  // While sync is off, the phone doesn't learn what the service has.
   const auto sync = [&](bool isOn) {
     phone.in([&] { ZuCatSyncStatus::setSyncEnabled(*phone.catalog, isOn); });
     settle();
@@ -169,8 +170,9 @@ TEST_F(GuestsTest, SeeWhatWasWishedLastAlsoAfterALostAnswer) {
   EXPECT_EQ(cloud.contentsOf(catalogId).count(), 3) << "with the space and what joins them";
 }
 
-/// Somebody shares a photo or an album and thinks better of it, again and again, in both ways and
-/// over a bad network. What was wished last, and said to be done, is so in the end.
+/// A random history: a user shares and unshares a photo or an album again and again, over a bad
+/// network, in the background or waiting for the result. In the end, the last change that the app
+/// reported as done has to be in effect.
 struct SharingHistory : SyncFixture {
   explicit SharingHistory(uint64_t seed)
       : SyncFixture(seed), random(seed), isAlbum(seed % 2 == 0) {}
@@ -230,7 +232,7 @@ struct SharingHistory : SyncFixture {
   std::mt19937_64 random;
   const bool isAlbum;
   std::string item, told;
-  std::optional<bool> isShared = false;  // unless nobody can tell
+  std::optional<bool> isShared = false;  // absent if nobody can tell
 };
 
 TEST(SharingHistories, EndAsWasWishedLast) {

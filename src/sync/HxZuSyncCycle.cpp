@@ -26,7 +26,8 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   };
   const int64_t begunAt = co_await context.download.docStore->docChangeCounterP();
 
-  // Documents come without their pictures: media/HxZuRenditionServer fetches those that are shown.
+  // This downloads documents only. Renditions are downloaded when they are shown
+  // (media/HxZuRenditionServer).
   const auto [hadUpdates, received] =
       co_await HxZuDownloadTask::downloadLatestFromZuP(context.download);
   note(hadUpdates);
@@ -36,24 +37,24 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   note(co_await processDeleteQueueP(context));
   capture->set("processDeleteAssetQueueP_DONE", true);
 
-  // Albums, shares, and the fields of photos. The service has to know a new photo before anything
-  // else of it can follow.
+  // Albums, shares, and the fields of photos. The service has to know a new photo before it accepts
+  // anything else about it.
   const bool hasSentFields = co_await processUploadQueueP(context, Urgency::beforeMemberships);
   note(hasSentFields);
   capture->set("processUploadQueueP_DONE", true);
 
-  // Which albums it lies in.
+  // Which photos are in which albums.
   const bool hasSentMemberships = !hasSentFields && co_await processAlbumAssetQueueP(context);
   note(hasSentMemberships);
   capture->set("processAlbumAssetQueueP_DONE", true);
 
-  // Its renditions; and its original, once no photo has renditions to send.
+  // Everything else: comments, then renditions, then originals.
   if (!hasSentFields && !hasSentMemberships)
     note(co_await processUploadQueueP(context, Urgency::all));
   capture->set("processSlowUploadQueueP_DONE", true);
   if (didAnything) co_return {true, received};
 
-  // An edit that came after its step had passed is a reason for another cycle.
+  // If an edit was made after its step had run, another cycle is needed.
   context.memory->seenUpTo = co_await context.download.docStore->docChangeCounterP();
   const Postponed& postponed = context.memory->postponed;
   const Rows edits =

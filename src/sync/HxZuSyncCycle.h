@@ -1,19 +1,21 @@
 #pragma once
 
-// One cycle of a catalog's sync: it takes a page of what is new on the service, then sends a few of
-// the changes that the service doesn't have yet. Who wants all of them starts the next cycle at
-// once, as long as one did anything.
+// One cycle of a catalog's sync. It downloads one page of the changes on the service, then uploads
+// a few of the changes that the service doesn't have yet. To sync everything, start the next cycle
+// immediately for as long as a cycle reports that it did something.
 //
 //   HxZuSyncCycle::Cycle cycle = HxZuSyncCycle::runOneCycleP(context);
 //   cycle.done->mapDataP([](bool didAnything, int received) { ... });
 //
-// Changes go out in this order: deleted photos; albums, shares and the fields of photos; what lies
-// in albums; comments; then renditions, and originals last. Each step sends one batch, and the
-// later ones wait until the earlier ones have nothing to send.
+// Changes are uploaded in this order: deleted photos; albums, shares and the fields of photos;
+// which photos are in which albums; comments; renditions; originals. Each step uploads one batch.
+// The steps after the fields of photos wait until the earlier ones, apart from deletions, have
+// nothing left to send.
 //
-// What can't be sent is postponed, and everything else goes on without it. Its failure is the
-// cycle's outcome once nothing else moves. A document counts as moved when it isn't as it was
-// before, whatever the service said.
+// A change that can't be uploaded is postponed (Postponed.h), and the others continue without it.
+// Once nothing else is left to do, the cycle ends with the latest postponed change's error. An
+// upload counts as progress if it changed the document on this device, whatever the service
+// answered.
 
 #include "sync/Postponed.h"
 #include "transfers/HxZuDownloadTask.h"
@@ -21,22 +23,24 @@
 
 namespace talvo::HxZuSyncCycle {
 
-/// What one cycle of a catalog leaves for the next.
+/// State that a catalog's sync keeps from one cycle to the next.
 struct Memory final : Object {
   std::string_view className() const noexcept override { return "HxZuSyncCycle::Memory"; }
   Postponed postponed;
-  /// In every other cycle those whose pause is over have their old places among the uploads. They
-  /// would have to wait for the end of a long queue otherwise.
+  /// True in every other cycle. Postponed documents whose pause is over are then uploaded in their
+  /// normal order. In the other cycles they come after all others, so they could wait for a long
+  /// time.
   bool isTurnOfPostponed = false;
-  /// Of the latest uploads that failed, by document, as text.
+  /// For each document whose latest upload failed, a report about the failure, by document id.
   std::map<std::string, std::string, std::less<>> reports;
-  /// A cycle that found nothing to do has seen all documents with lower change counters.
+  /// Set by a cycle that found nothing to do. It has seen all documents with a lower change counter
+  /// than this.
   int64_t seenUpTo = 0;
-  /// Whether this cycle began with all that the service has to tell.
+  /// Whether this cycle's download found no further changes on the service.
   bool hasAllNews = false;
 };
 
-/// Sends what waits of one document.
+/// Uploads the pending changes of one document.
 using Uploader = std::function<Promise<void>(const ZuCentralUploadTask::Arguments&)>;
 
 struct Context {
@@ -46,10 +50,11 @@ struct Context {
 };
 
 struct Cycle {
-  /// Whether it did anything, and how many changes came. It runs while somebody wants it; there may
-  /// be one at a time for a catalog.
+  /// Resolves with whether the cycle did anything, and with the number of changes that it received.
+  /// The cycle only runs while somebody requests this result. A catalog can run one cycle at a
+  /// time.
   Promise<bool, int> done;
-  /// Sends true for each step that did something. It goes on until it is closed.
+  /// Sends true after each step that did something. The caller has to close it.
   Event activityE;
 };
 Cycle runOneCycleP(const Context& context);

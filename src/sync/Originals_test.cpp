@@ -1,4 +1,4 @@
-// Originals on their way through the whole system: imported, sent, lost, purged and fetched.
+// Originals on their way through the whole system: imported, uploaded, lost, purged and downloaded.
 
 #include <filesystem>
 
@@ -50,7 +50,7 @@ struct OriginalsTest : SyncFixture {
   bool isShown(Device& device) {
     return device.column("SELECT docId FROM coreInfo") == std::vector{photo};
   }
-  /// A file or folder of the library goes while the app doesn't run.
+  /// Deletes a file or folder of the phone's library while the app isn't running.
   void losesOnPhone(const std::string& name) {
     phone.kill();
     const std::string documents = phone.process->disk().folders().paths.at("spindaraDocuments");
@@ -100,7 +100,7 @@ TEST_F(OriginalsTest, AreTakenFromWhoeverHasThemWhileTheServiceDoesnt) {
       cloud.faults().add({.method = "PUT", .path = "*/revisions/*/*", .losesRequest = true});
   import();
   settle();
-  // The phone gets lost, and Ann has deleted the photo from the card since the tablet has it.
+  // The phone is gone, and Ann has deleted the photo from the card, since the tablet has it.
   phone.in([] { ZuAccountService::setCurrentUser({}); });
   import(tablet);
   cloud.faults().takeBack(fault);
@@ -140,7 +140,8 @@ TEST_F(OriginalsTest, GivePicturesAnewThatAreLostBeforeTheyAreSent) {
 }
 
 TEST_F(OriginalsTest, StayWhenTheAppQuitsWhileTheyComeIn) {
-  // The thread that adds the photo ends at any step; the one that writes documents ends later.
+  // The app ends after any number of steps. The thread that adds the photo ends first, the one that
+  // writes documents later.
   Device& tablet = add("tablet", ann);
   Table info{{"captureDate", "2012-05-02T08:07:06"}};
   AssetFields::fileSize.set(info, static_cast<double>(bytes.size()));

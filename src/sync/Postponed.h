@@ -1,7 +1,8 @@
 #pragma once
 
-// What of a catalog couldn't be sent, and when it may be tried again: after 3 seconds, then half as
-// long again as it has waited. Until then everything else goes on without it.
+// The documents of a catalog that couldn't be uploaded, and when to retry each of them: first after
+// 3 seconds, then each time after a pause half as long again, up to 30 seconds. Other documents are
+// uploaded meanwhile.
 //
 //   postponed.add(albumId, changeCounter, "Input Validation Error");
 //   index->queryP("... WHERE docId NOT IN ( SELECT docId FROM TEMP_ids )", {}, postponed.ids());
@@ -13,22 +14,25 @@
 
 namespace talvo {
 
-/// The pause after this one, if it was in vain too; by half seconds. The first is 3.
+/// Returns the pause, in seconds, that follows `pause` after another failure: half as long again,
+/// rounded to half seconds, and at most `longest`. Start with `kNoPause`, which gives 3 seconds.
 double nextPause(double pause, double longest);
 inline constexpr double kNoPause = 2;
 
 class Postponed {
  public:
-  /// Another failure. The number says which edit it was.
+  /// Records that an upload of the document failed. `changeCounter` identifies the edit that was
+  /// sent.
   void add(const std::string& id, int64_t changeCounter, std::string failure);
   void remove(std::string_view id);
-  /// Whether that edit, and no later one, is postponed.
+  /// Returns whether the document is postponed because of exactly this edit.
   bool has(std::string_view id, int64_t changeCounter) const;
 
   bool empty() const noexcept { return entries_.empty(); }
   enum class Which : bool { all, pausing };
+  /// Returns the ids of all postponed documents, or only of those that may not be retried yet.
   Table ids(Which which = Which::all) const;
-  /// The latest one; empty when nothing is postponed.
+  /// Returns the latest failure, or an empty text if nothing is postponed.
   std::string failure() const;
 
  private:

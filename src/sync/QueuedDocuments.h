@@ -1,7 +1,7 @@
 #pragma once
 
-// What the steps of UploadQueues.h have in common: how they take documents from the queue, and what
-// they do with those that couldn't be sent.
+// Functions that the upload steps in UploadQueues.h share: how they take documents from the upload
+// queue, and what they do with documents that couldn't be uploaded.
 
 #include "sync/HxZuSyncCycle.h"
 
@@ -10,29 +10,34 @@ namespace talvo::QueuedDocuments {
 using HxZuSyncCycle::Context;
 using Text = std::string_view;
 
+/// A document that waits to be uploaded, and which edit of it.
 struct Waiting {
   std::string docId;
   int64_t changeCounter;
 };
+/// How many documents or albums are processed in parallel.
 inline constexpr double kAtOnce = 5;
 
-/// What to send next: the first rows of the queue without what is postponed; if there are none,
-/// those whose pause is over. The news that are on their way may lack it, and are asked for anew.
+/// Runs a query on the upload queue, and returns the next documents to upload. Postponed documents
+/// are left out. If there are no others, returns those whose pause is over. If anything is
+/// returned, the page of updates that was downloaded in advance is discarded, since it may not
+/// contain the uploads.
 Promise<Rows> rowsP(Context context, std::string sql, Values arguments = {},
                     Postponed::Which without = Postponed::Which::all);
-/// For an address: with ";" between them.
+/// Joins ids for use in a URL, separated by an escaped ";".
 std::string joined(const std::vector<std::string>& ids);
 
 Promise<Table> documentP(const Context& context, Text type, Text id);
 
-/// Deletes here what the service no longer has.
+/// Deletes documents on this device that the service no longer has.
 Promise<void> deleteHereP(const Context& context, Text type, Text id);
 Promise<void> deleteHereP(const Context& context, Text type, const std::vector<Waiting>& gone);
 
-/// Forgets what was postponed once it has changed, or needn't be sent any more.
+/// Called once in each cycle. Forgets the postponed documents that have changed since, or that
+/// don't have to be uploaded any more.
 Promise<void> reviewPostponedP(Context context);
 void postpone(const Context& context, const std::vector<Waiting>& documents, const Value& failure);
-/// Has the document wait behind all others of its kind.
+/// Moves the document behind all others that have the same upload order.
 Promise<void> bumpUploadWaveP(Context context, std::string type, std::string id, int uploadOrder);
 
 }  // namespace talvo::QueuedDocuments

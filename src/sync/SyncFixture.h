@@ -1,7 +1,7 @@
 #pragma once
 
-// What the tests of sync share: people with their devices, and the cloud service between them, with
-// nothing faked.
+// Fixture for the tests of sync: users with their devices, and a simulated cloud service between
+// them. The devices run the app's real code.
 //
 //   struct SyncTest : SyncFixture {};
 //   TEST_F(SyncTest, ...) {
@@ -35,7 +35,7 @@
 namespace talvo {
 
 struct SyncFixture : testing::Test {
-  /// One device of somebody, with the shared library open and in sync.
+  /// A user's device that has Ann's library open and keeps it in sync.
   class Device {
    public:
     Device(SyncFixture& fixture, std::string name, const cloud::User& owner)
@@ -43,7 +43,7 @@ struct SyncFixture : testing::Test {
       start();
     }
 
-    /// Does something as the app's main thread does it.
+    /// Calls `work` as the device's main thread, and returns its result.
     auto in(const auto& work) {
       Universe::Entered inside(process->main());
       return work();
@@ -67,20 +67,21 @@ struct SyncFixture : testing::Test {
         open();
       });
     }
-    /// Signs in, opens the library and has it synced.
+    /// Signs in, opens the library, and starts to sync it.
     void open() {
       user = signIn(fixture_.cloud, *owner_);
       if (fixture_.usesSlotStore) {
-        // What sync tells of a library itself, such as its owner, comes with the lists here.
+        // With the slot store, sync doesn't bring the library's own data, such as its owner. These
+        // lists of catalogs do.
         ZuCatalogList::catalogsP(*user)->runUntilDone();
         ZuCatalogList::sharedCatalogsP(*user)->runUntilDone();
       }
       catalog = make<ZuCatalogService>(fixture_.catalogId, user);
       ZuCatSyncStatus::setSyncEnabled(*catalog, true);
     }
-    /// Who uses it.
+    /// The user who is signed in.
     const cloud::User& owner() const { return *owner_; }
-    /// The user signs out, and somebody signs in after a while.
+    /// Signs the user out, and `next` in after the given time.
     void handTo(const cloud::User& next, double seconds = 0) {
       in([&] { ZuAccountService::setCurrentUser({}); });
       fixture_.world.runFor(seconds);
@@ -94,13 +95,14 @@ struct SyncFixture : testing::Test {
         user = nullptr;
       });
     }
-    /// Pulls the plug.
+    /// Ends the app as a power failure does: nothing more reaches the disk.
     void kill() {
       process->disk().faults = {.worksFor = 0};
       drop();
       process->kill();
       process->disk().faults = {};
     }
+    /// Closes everything and ends the app. Returns what is still alive then.
     std::vector<std::string> end() {
       in([&] {
         catalog->close();
@@ -110,11 +112,13 @@ struct SyncFixture : testing::Test {
       return process->end();
     }
 
-    /// How a promise of the app ends, as text, once the world has run until then.
+    /// Lets simulated time pass until a promise of the app has resolved. Returns its outcome as
+    /// text.
     std::string outcomeOf(const auto& makePromise) {
       return in([&] { return resolved(makePromise())->outcome().toText(); });
     }
-    /// The data that it brings.
+    /// Like `outcomeOf`, but returns the first data value. The test fails if the outcome isn't
+    /// data.
     Value dataOf(const auto& makePromise) {
       PlainValues data = in([&] {
         auto promise = resolved(makePromise());
@@ -127,7 +131,7 @@ struct SyncFixture : testing::Test {
     Table document(std::string_view type, const std::string& id) {
       return dataOf([&] { return catalog->shared()->docStore().docValueOnceP(type, id); }).table();
     }
-    /// The first column of a query's answer.
+    /// Runs a query on the catalog's index, and returns its first column.
     std::vector<std::string> column(std::string_view sql) {
       return in([&] {
         auto answer = resolved(catalog->shared()->indexStore().queryP(sql));
@@ -138,13 +142,13 @@ struct SyncFixture : testing::Test {
       });
     }
 
-    // These two are called as the app's main thread.
+    // Call these two within `in`.
 
     Running<void> writeP(std::string_view type, const std::string& id, const Table& overlay) {
       return catalog->shared()->docStore().applyOverlayToDocumentP(
           {{"docType", type}, {"docId", id}, {"overlay", overlay}});
     }
-    /// Adds a photo as the import does it: first its original and its renditions.
+    /// Adds a photo as an import does: first its original and renditions, then its document.
     Promise<void> importP(const std::string& id, const std::string& captureDate) {
       const std::string original = "\xff\xd8\xff original of " + id;
       const std::string path =
@@ -179,7 +183,7 @@ struct SyncFixture : testing::Test {
           });
     }
 
-    /// Adds a photo, and gives its id.
+    /// Adds a photo, and returns its id.
     std::string import(const std::string& captureDate) {
       return in([&] {
         const std::string id = LkIdGenerator::uuidInLowercaseHex();
@@ -208,12 +212,13 @@ struct SyncFixture : testing::Test {
       : world(seed), cloud(world, std::move(options)) {
     cloud.answer(ann.request("PUT", "/v1.0/catalogs/" + catalogId, R"({"name":"Ann's Library"})"));
   }
-  /// A JPEG that can be told from others.
+  /// Returns a JPEG that differs for each `text`.
   static std::string picture(const std::string& text) {
     static const std::string kPicture = Jpeg::encode(pictures::flag({30, 20}), 80);
     return kPicture + text;
   }
-  /// Gives a photo a look, with pictures that show it: picture(look + "preview") and so on.
+  /// Edits a photo so that it has this look. Its new renditions are picture(look + "preview") and
+  /// so on.
   static Promise<void> developP(ZuCatalogService& catalog, const std::string& photo,
                                 const std::string& look) {
     auto session = make<ZuDevelopSession>(catalog, photo);
@@ -229,7 +234,7 @@ struct SyncFixture : testing::Test {
     session->close();
     return saved;
   }
-  /// Modules of later folders.
+  /// For tests that need modules of other folders.
   virtual void addMoreTo(ModuleRegistry&) {}
   void TearDown() override {
     for (auto& device : devices) EXPECT_THAT(device->end(), testing::IsEmpty()) << "still alive";
@@ -239,23 +244,23 @@ struct SyncFixture : testing::Test {
   Device& add(std::string name, const cloud::User& owner) {
     return *devices.emplace_back(std::make_unique<Device>(*this, std::move(name), owner));
   }
-  /// Ann invites somebody to her library, who accepts.
+  /// Invites a guest to Ann's library. The guest accepts.
   void letIn(const cloud::User& guest, const std::string& email) {
     const std::string library = "/v1.0/catalogs/" + catalogId;
     cloud.answer(ann.request("POST", library, R"({"users":["+mailto:)" + email + R"("]})"));
     cloud.answer(guest.request("POST", library, R"({"sharing":{"state":"accepted"}})"));
   }
-  /// Lets the devices sync until they wait for news.
+  /// Lets simulated time pass, by default enough for all devices to finish syncing.
   void settle(double seconds = 120) { world.runFor(seconds); }
 
-  /// Whether devices keep their documents in the slot store; to be set before they start.
+  /// Whether devices keep their documents in the slot store. Set this before devices are added.
   bool usesSlotStore = false;
   sim::World world;
   cloud::SimulatedService cloud;
   cloud::User ann = cloud.signUp("ann@example.com", "secret", "Ann", "Example");
   const std::string catalogId = std::string(31, '0') + "1";
   std::vector<std::unique_ptr<Device>> devices;
-  /// The test's own thread, for what it compares.
+  /// The process in which the test itself runs.
   sim::SimulatedProcess& observer = world.startProcess("test");
   Universe::Entered entered{observer.main()};
 };

@@ -1,23 +1,23 @@
 // Random histories of a library that Ann shares with Ben: edits of every kind on four devices,
-// while networks, disks, devices and the service fail. Once the faults have ended, all devices and
-// the service have to agree, no edit may be lost, and nobody works any more.
+// while networks, disks, devices and the service fail. After the last fault, all devices and the
+// service have to agree, no edit may be lost, and all syncing has to come to rest.
 //
-// In every fourth history the documents lie in the slot store, so they sync in the other way. That
-// one sends no pictures and can't resolve conflicts: only documents are compared, and of those the
-// ones without a conflict.
+// In every fourth history the devices keep their documents in the slot store, and so sync in
+// another way. That way uploads no renditions and can't resolve conflicts, so only documents
+// without a conflict are compared.
 //
-// Every fifth history is about the looks of two photos: they change all the time, often back to one
-// that was there before, while conflicts are resolved, and the service's news comes in small pages.
+// Every fifth history is about the looks of two photos. These change all the time, often back to an
+// earlier look, while conflicts are resolved and updates arrive in small pages.
 //
-// A seed that fails tells its steps. It can be run alone, and with fewer of them:
+// If a seed fails, its steps are printed. It can be run alone, and with only some of its steps:
 //
 //   TEST_SEEDS=7 SYNC_STEPS=0-20,34 build/dev/sync_test --gtest_filter='*EndsInAgreement*'
 //
-// With SYNC_DOC=(a photo's id) it also tells what everybody has of that. scripts/histories runs
-// new seeds on all cores.
+// With SYNC_DOC=(a photo's id), this also prints what each device and the service have of that
+// photo. scripts/histories runs new seeds on all cores.
 //
-// A new kind of edit is a case of `editAnything`. If it writes the step's own `value`, the history
-// finds out whether that is lost.
+// To add a new kind of edit, add a case to `editAnything`. If the edit writes the step's own
+// `value`, the history checks that it isn't lost.
 
 #include <array>
 #include <set>
@@ -46,7 +46,7 @@ namespace {
 
 using LkTableUtils::derefOpt;
 
-/// Numbers such as "3,8-20".
+/// A set of numbers, such as "3,8-20".
 struct Numbers {
   explicit Numbers(const char* text, const char* otherwise) {
     for (const std::string& part : LkStringUtils::split(text ? text : otherwise, ",")) {
@@ -76,7 +76,7 @@ struct History : SyncFixture {
   static bool isAboutLooks(uint64_t seed) { return seed % 5 == 0 && seed % 4 != 3; }
   void TestBody() override {}
 
-  // Chance. Each step has its own, so that it stays what it is when others are left out.
+  // Randomness. Each step has its own seed, so it stays the same when other steps are left out.
 
   std::mt19937_64 random;
   int pick(size_t count) { return static_cast<int>(random() % count); }
@@ -84,7 +84,7 @@ struct History : SyncFixture {
     return list.empty() ? "" : list[static_cast<size_t>(pick(list.size()))];
   }
 
-  // What was done.
+  // What the users have done.
 
   struct Edit {
     int device;
@@ -95,7 +95,7 @@ struct History : SyncFixture {
     std::string_view resolvedWith = "local";  // if there was a conflict
   };
   std::deque<Edit> edits;
-  std::set<std::string> deleted;  // whatever somebody tried to delete
+  std::set<std::string> deleted;  // ids that somebody tried to delete
   std::string told;
 
   void tell(const std::string& line) {
@@ -106,7 +106,7 @@ struct History : SyncFixture {
     return kNames[device];
   }
 
-  /// Does something on a device, and notes whether the app says that it is done.
+  /// Makes an edit on a device, and records whether the app reports it as done.
   void edit(int number, const std::string& what, const std::string& value,
             const auto& makePromise) {
     tell(nameOf(number) + ": " + what + " = " + value);
@@ -115,7 +115,7 @@ struct History : SyncFixture {
       makePromise()
           ->observeP([&made](const Outcome& outcome) {
             made.isAccepted = outcome.isData();
-            // Now the album has an id.
+            // Only now the album's id is known.
             if (made.what == "album") made.what = "name of " + outcome[0].toText();
           })
           ->runUntilDone();
@@ -126,7 +126,7 @@ struct History : SyncFixture {
   void editAnything(int number) {
     Device& d = device(number);
     const std::string value = "v" + std::to_string(edits.size()) + "v";
-    // The grid lacks other devices' photos as long as no pictures come.
+    // Without renditions, the grid doesn't show other devices' photos.
     const std::vector<std::string> photos =
         d.column(usesSlotStore ? "SELECT docId FROM importSource" : "SELECT docId FROM coreInfo");
     const std::vector<std::string> albums = d.column("SELECT docId FROM albums");
@@ -175,7 +175,7 @@ struct History : SyncFixture {
               "19" + std::to_string(10 + pick(90)) + "-01-01T00:00:00");
         });
       case 8: {
-        // One that comes again has the same pictures.
+        // If a look comes again, its renditions are the same.
         const std::string look =
             isAboutLooks(seed) && pick(2) == 0 ? pick({"warm", "cold"}) : value;
         return onPhoto("look", look, [&] { return developP(catalog, photo, look); });
@@ -263,9 +263,9 @@ struct History : SyncFixture {
     }
   }
 
-  // What goes wrong.
+  // Faults.
 
-  /// How often something may have been done without a device hearing of it.
+  /// How often a request may have been carried out without the device knowing.
   int interruptions = 0;
 
   void failSomehow() {
@@ -321,7 +321,7 @@ struct History : SyncFixture {
     d.start();
   }
 
-  /// Both use the tablet.
+  /// Signs the user out, and Ann or Ben in. Both use the tablet.
   void signOutAndIn(int number) {
     Device& d = device(number);
     interruptions++;
@@ -379,13 +379,14 @@ struct History : SyncFixture {
     }
   }
 
-  // How it ends.
+  // Checks at the end.
 
-  /// What a device has of the documents that still exist and that others get, but for its own
+  /// A device's documents that others receive too, without the deleted ones and without its own
   /// notes.
   struct Documents {
     std::map<std::string, std::string> texts;
-    /// In the slot store: those in conflict, and what is in albums of them.
+    /// In the slot store: the documents in conflict, and the memberships of photos and albums in
+    /// conflict.
     std::set<std::string> heldBack;
   };
   Documents documentsOf(Device& d) {
@@ -413,7 +414,7 @@ struct History : SyncFixture {
       }
       from = page["continueFrom"];
     }
-    // With an album or a photo go its memberships.
+    // Memberships of a missing album or photo don't count.
     for (const Table& membership : memberships)
       for (const char* of : {"album", "asset"}) {
         const std::string id = membership["_docId"].toText();
@@ -438,7 +439,7 @@ struct History : SyncFixture {
     return counters;
   }
 
-  /// What everybody knows of one asset.
+  /// Prints what each device has of an asset, and all requests about it.
   void showDocument(const std::string& id) {
     for (auto& d : devices) std::cout << "device: " << onOneLine(d->document("asset", id)) << "\n";
     for (const auto& [request, status] : cloud.served())
@@ -493,14 +494,15 @@ struct History : SyncFixture {
                   HxDigest::digest(picture(look.toText() + name), "SHA256").hex)
             << name << " of " << id << ", which looks like " << look.toText();
     const Value original = derefOpt(there, "files", "/rels/master");
-    // A copy of what somebody else has deleted meanwhile may come too late.
+    // If somebody has deleted the source photo meanwhile, the service can't copy its original any
+    // more.
     if (original.isAbsent() && isCopy(id)) return;
     EXPECT_EQ(original.toText(), derefOpt(document, "importSource", "sha256").toText())
         << "original of " << id;
   }
 
-  /// Whether a device has given up a later look for this one of its own: if the pictures hadn't
-  /// been sent by then, nobody has them any more.
+  /// Returns whether a device changed this look, and later went back to it by resolving a conflict.
+  /// If its renditions hadn't been uploaded by then, no device has them any more.
   bool isReturnedTo(const std::string& look, const std::string& photo) const {
     const std::string what = "look of " + photo;
     const auto made = std::ranges::find_if(
@@ -524,7 +526,8 @@ struct History : SyncFixture {
     });
   }
 
-  /// What the service has been sent, and carried out; or what got lost on the way.
+  /// Returns the bodies of all requests that the service has carried out, or of those that got
+  /// lost.
   enum class Sent : uint8_t { carriedOut, lost };
   std::string sent(Sent which = Sent::carriedOut) {
     std::string bodies;
@@ -533,8 +536,8 @@ struct History : SyncFixture {
         bodies += served.request.body.view();
     return bodies;
   }
-  /// Originals, and edits that can be told from all others, were sent again only if somebody may
-  /// not have heard that they had arrived.
+  /// Checks that no original and no edit was uploaded again without need, that is, more often than
+  /// there were interruptions.
   void expectWorkIsDoneOnce() {
     std::map<std::string, int> times;
     for (const cloud::Served& served : cloud.served()) {
@@ -554,8 +557,8 @@ struct History : SyncFixture {
   }
   static std::string idIn(const std::string& what) { return what.substr(what.rfind(' ') + 1); }
 
-  /// A photo that was put into an album by nobody but once is there, unless somebody deleted
-  /// something; one that was taken out for good isn't.
+  /// Checks that a photo is in an album exactly once if it was only ever added, and not at all if
+  /// it was only ever removed. Skipped if the photo or the album was deleted.
   void expectMembership(const Edit& edit) {
     int added = 0, removed = 0;
     for (const Edit& other : edits)
@@ -567,8 +570,9 @@ struct History : SyncFixture {
     EXPECT_EQ(std::ranges::count(inAlbum, photo), added > 0 ? 1 : 0) << edit.what;
   }
 
-  /// Of two names that an event gets on different devices the later one counts. So it is with
-  /// albums, but a device can't tell that its request got lost: it takes the other name for later.
+  /// Returns whether another device's name for the same event or album may have replaced this one.
+  /// The later name counts. But if a device doesn't know that its upload of an album's name got
+  /// lost, it takes the other name for the later one.
   bool gaveWay(const Edit& edit, const std::string& lost) const {
     const bool isName = edit.what.starts_with("name");
     if (!isName && !edit.what.starts_with("event")) return false;
@@ -607,7 +611,7 @@ struct History : SyncFixture {
       } else if (edit.value == "added" || edit.value == "removed") {
         expectMembership(edit);
       } else if (edit.value.starts_with('v') && !deleted.contains(id)) {
-        // The same device may have changed it again before anything was sent.
+        // The device may have replaced this value before anything was uploaded.
         bool isThere = gaveWay(edit, lost);
         for (size_t later = i; later < edits.size() && !isThere; later++)
           isThere = edits[later].what == edit.what && edits[later].device == edit.device &&
@@ -644,7 +648,7 @@ void History::run() {
     world.runFor(60);
     for (int number = 0; number < static_cast<int>(devices.size()); number++)
       resolveConflicts(number);
-    // What one has said on the tablet isn't sent while the other uses it.
+    // Comments that one user wrote on the tablet aren't uploaded while the other uses it.
     if (i < 2) device(kTablet).handTo(i == 0 ? ben : ann);
   }
 

@@ -1,4 +1,4 @@
-// What people and developers are told of a sync.
+// What users and developers see of the sync.
 
 #include "accounts/ZuUserSettings.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -14,7 +14,7 @@ using testing::HasSubstr;
 struct SyncStatusTest : SyncFixture {
   SyncStatusTest() : SyncFixture(1, {.folder = {}, .pageSize = 3}) {}
 
-  /// What a behaviour of a device says from now on, each on a line.
+  /// Records the values of a device's behaviour, one on each line.
   struct Told {
     std::string lines;
     AnyBehavior source;

@@ -1,4 +1,4 @@
-// Two devices and the service as they are in the world: with real threads, over HTTP.
+// Two devices and the service with real threads and disks, connected over HTTP.
 
 #include <gtest/gtest.h>
 
@@ -56,7 +56,8 @@ struct RealProcess {
   std::optional<LinuxThreads> threads{process};
 };
 
-/// Runs the app on a device of Ann's until `use`, which gets the catalog, asks the thread to end.
+/// Runs the app on one of Ann's devices. `use` is called with the catalog, and has to end the main
+/// thread's loop when it is done.
 void runDevice(const std::string& folder, const std::string& url, const cloud::User& ann,
                bool usesSlotStore,
                const std::function<AnyBehavior(ZuCatalogService& catalog)>& use) {
@@ -88,7 +89,7 @@ void runDevice(const std::string& folder, const std::string& url, const cloud::U
   device.threads.reset();
 }
 
-/// Whether the documents lie in the slot store.
+/// The parameter says whether the devices keep their documents in the slot store.
 struct SyncThreadsTest : testing::TestWithParam<bool> {};
 
 TEST_P(SyncThreadsTest, BringsAnAlbumToTheOtherDevice) {

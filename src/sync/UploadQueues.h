@@ -1,7 +1,8 @@
 #pragma once
 
-// The steps of a sync cycle that send what waits in the catalog's table `zuUploadStatus`. Each
-// gives whether anything moved; what a document or the service is to blame for is postponed.
+// The steps of a sync cycle that upload changes. The catalog's index table `zuUploadStatus` lists
+// what has to be uploaded. Each step resolves with whether it made any progress. A failure that
+// concerns a document or the service doesn't end a step: the document is postponed.
 
 #include "sync/HxZuSyncCycle.h"
 
@@ -9,21 +10,24 @@ namespace talvo::UploadQueues {
 
 using HxZuSyncCycle::Context;
 
-/// A condition for rows of that table, with the user's id as its argument. What others who use this
-/// device have said, or taken back, waits until they sign in: the service would take it for the
-/// user's words.
+/// SQL condition for rows of `zuUploadStatus`, with the user's id as its argument. It excludes
+/// comments that other users have written or deleted on this device. These wait until their authors
+/// sign in: the service would attribute them to the current user.
 inline constexpr const char* kIsNotOfOthers = R"(
     ( docType != 'comment' OR NOT EXISTS(
       SELECT 1 FROM comment WHERE comment.docId == zuUploadStatus.docId AND author_id != ? ) ))";
 
-/// Up to 100 photos that were deleted here, in one request.
+/// Uploads up to 100 deletions of photos, in one request.
 Promise<bool> processDeleteQueueP(Context context);
 
+/// `beforeMemberships` are the documents that the service needs before photos can be added to
+/// albums.
 enum class Urgency : bool { all, beforeMemberships };
-/// Up to four documents of the kind that comes first; more, as long as the service refuses them.
+/// Uploads up to four documents that have the same upload order. If the service refuses all of
+/// them, continues with the next ones.
 Promise<bool> processUploadQueueP(Context context, Urgency urgency);
 
-/// Up to 50 photos that were put into albums or taken out.
+/// Uploads up to 50 additions of photos to albums, and removals from them.
 Promise<bool> processAlbumAssetQueueP(Context context);
 
 }  // namespace talvo::UploadQueues

@@ -1,4 +1,4 @@
-// Photos that were deleted here.
+// Uploads the deletions of photos.
 
 #include "documents/AssetFields.h"
 #include "reactive/Coroutine.h"
@@ -11,14 +11,16 @@ using namespace QueuedDocuments;
 
 namespace {
 
-// Imported photos have a reference to their file: few are left to look at.
+// Photos that wait to be uploaded and have no original on this device. Since imported photos have
+// one, these are few.
 constexpr const char* kWithoutFile = R"(
     SELECT docId FROM zuUploadStatus
     WHERE docType == 'asset' AND zuUploadStatus != 'deleted' AND NOT EXISTS (
       SELECT 1 FROM cacheReferences
       WHERE cacheReferences.docId == zuUploadStatus.docId AND renditionName == 'original' ))";
 
-/// Where the service has still to copy originals from, for copies that were made without a file.
+/// Returns the URLs of originals that the service still has to copy, for copies of photos that were
+/// made on this device without having the original.
 Promise<Table> neededMastersP(Context context) {
   const Rows unsent = co_await context.download.indexStore->queryP(kWithoutFile);
   Table masters;
@@ -32,7 +34,7 @@ Promise<Table> neededMastersP(Context context) {
 
 }  // namespace
 
-// With "+" this asks the index of deletions, not that of types.
+// The "+" makes SQLite use the index of deletions, not that of types.
 constexpr const char* kNextToDelete = R"(
     SELECT docId, changeCounter FROM zuUploadStatus
     WHERE zuUploadStatus == 'deleted' AND +docType == 'asset'
@@ -43,7 +45,8 @@ Promise<bool> UploadQueues::processDeleteQueueP(Context context) {
   const Rows rows = co_await rowsP(context, kNextToDelete);
   if (rows.empty()) co_return false;
 
-  // With a photo goes its original: copies get theirs first.
+  // Deleting a photo also deletes its original. So a photo that the service still has to copy waits
+  // until it has.
   const Table masters = co_await neededMastersP(context);
   std::vector<Waiting> photos;
   std::vector<std::string> ids;

@@ -1,4 +1,4 @@
-// Documents, each with what waits of it.
+// Uploads documents, each with its pending fields, renditions or original.
 
 #include "core/Format.h"
 #include "core/HxDebugTraceback.h"
@@ -26,23 +26,25 @@ constexpr const char* kUploadsFailed = "all uploads failed";
 
 Log& log() { return LkLogging::log("HxZuSyncCycle"); }
 
-/// How many documents are uploaded at once, by all catalogs of the thread: fewer after timeouts.
+/// How many documents are uploaded in parallel. All catalogs of the thread share this number, which
+/// is lowered after timeouts.
 struct Concurrency final : ModuleState {
   static constexpr int kMost = 5;
   int now = kMost;
 };
 
-/// Some documents that are uploaded at once.
+/// Uploads some documents in parallel, and acts on the responses.
 class UploadPass final : public Object {
  public:
   explicit UploadPass(const Context& context)
       : context_(context), capture_(context.download.errorCapture->begin("processOneUploadP")) {}
   std::string_view className() const noexcept override { return "UploadPass"; }
 
-  /// The rows as the queue gives them.
+  /// Uploads the documents of those rows of `kNextToSend` that have the first row's upload order.
   Promise<void> runP(Rows rows) {
     Table uploads;
-    // Deletions go alone: what shares the same anew is refused as long as the old share is there.
+    // Deletions aren't mixed with other uploads: the service refuses a new share of a photo or
+    // album while the old share exists.
     const bool deletes = rows[0].text(2) == "deleted";
     for (auto [id, type, status, order] : rows.as<Text, Text, Text, int>())
       if (order == rows[0].integer(3) && (status == "deleted") == deletes)
@@ -102,28 +104,31 @@ class UploadPass final : public Object {
         formatText("upload task for %s %s %s finished with status %s %s %s", upload.type, upload.id,
                    upload.uploadStatus, result.status(), result.message(),
                    LkTableArchiving::simpleTableToChunkString(info.tableOrEmpty()));
-    // When the app ends, it goes on at the next start.
+    // An upload that was canceled, because the app ends, continues at the next start.
     if (result.errorCode() != "hx_err_canceled") log().warn("%s", text);
     reports[upload.id] = text + "\n\n" + HxDebugTraceback::traceback().toText() + "\n\n";
   }
 
-  /// For the report of an error.
+  /// Describes a response for an error report.
   static Table whatCame(const ServiceAnswer& answer) {
     return {{"status", answer.status()}, {"data", answer.message()}, {"headers", answer.info()}};
   }
 
-  /// Looks what the service has of a document that it didn't take.
+  /// Acts on a failed upload: reloads the document from the service, and finds out whether it still
+  /// exists there.
   Promise<void> takeFailureP(Ref<Upload> upload, Result failure) {
     if (failure.errorCode() == "hx_err_timeout") timeouts_++;
     upload->isRefused = failure.isRefusal();
     if (failure.httpStatus == 0) co_return;
-    // A comment has no address of its own before it is sent, and never changes after that.
+    // A comment can't be reloaded: it has no URL before it has been sent. It never changes
+    // afterwards.
     if (upload->type == Document::kComment) {
       if (failure.isMissing()) co_await takeMissingP(upload);
       co_return;
     }
 
-    // Of a photo only a revision may be missing.
+    // If the service responds "not found" for a photo, perhaps only a revision is missing. So the
+    // document itself is reloaded.
     Table because = whatCame(failure);
     because.set("docUrl", failure.docUrl());
     upload->capture->set("didAttemptReload", true);
@@ -134,7 +139,8 @@ class UploadPass final : public Object {
     if (!reload.isData()) upload->capture->set("reloadResult", whatCame(reload));
   }
 
-  /// Only what the service has had can be gone there, and what belongs to something deleted.
+  /// Acts on a document that the service doesn't have. Deletes it here if it was uploaded before,
+  /// or if it belongs to something that has been deleted. Otherwise it is still to be uploaded.
   Promise<void> takeMissingP(Ref<Upload> upload) {
     const Table& document = upload->before;
     const bool hasBeenSent = document["_serverProvidedMetadata"].isTable() ||
@@ -146,14 +152,17 @@ class UploadPass final : public Object {
       co_await deleteHereP(context_, upload->type, upload->id);
     }
   }
-  /// Of a deletion the news tells. Where it doesn't, the service itself has lost the photo, as when
-  /// it was set back to a backup. This may be the only copy then: it is sent as a new one.
+  /// Acts on a photo that was uploaded before and is missing on the service. If it was deleted
+  /// there, the feed of updates says so. Otherwise the service itself has lost it, for example
+  /// after it was restored from a backup. This device may then have the only copy, so the photo is
+  /// uploaded as a new one.
   Promise<void> takeLostPhotoP(Ref<Upload> upload) const {
     if (!context_.memory->hasAllNews) co_return;
     log().warn("The service has lost photo %s", upload->id);
     Table overlay = talvo::Upload::withoutNotes(upload->before);
     overlay.set("_serverProvidedMetadata", Table{{"_delete", true}});
-    // A mark that removes nothing would stay, and keep the service's next value out.
+    // Only existing fields are removed. A removal mark for a missing one would stay, and keep out
+    // the service's next value.
     if (Document::uploadedValues.in(upload->before)) Document::uploadedValues.remove(overlay);
     if (AssetFields::chunkedUpload.in(upload->before)) AssetFields::chunkedUpload.remove(overlay);
     const Ref<DocumentStore>& store = context_.download.docStore;
@@ -172,7 +181,7 @@ class UploadPass final : public Object {
     }
     for (const auto& [type, id] : owners) {
       if (!id.isText()) continue;
-      // A faulty id gives an error. It would hold up all other uploads.
+      // `settled`, because a malformed id gives an error, which would hold up all other uploads.
       const Outcome owner = co_await settled(documentP(context_, type, id.text()));
       if (owner.isData() && Document::isDeleted(owner[0].table())) co_return true;
     }
@@ -190,6 +199,8 @@ class UploadPass final : public Object {
     return copy;
   }
 
+  /// Finds out whether the upload changed the document, which counts as progress. If it didn't, the
+  /// document is postponed.
   Promise<void> judgeP(Ref<Upload> upload, Table after) {
     constexpr int kLevels = 21;
     if (!LkTableUtils::deepEquals(withoutMarks(upload->before), withoutMarks(after), kLevels)) {
@@ -215,8 +226,8 @@ class UploadPass final : public Object {
 }  // namespace
 
 // The index keeps one row for each document that has something to send
-// (catalog/IndexTables_transfers.cpp). Its order rises as its parts are sent: first come the fields
-// of all photos, then their pictures, and their originals last.
+// (catalog/IndexTables_transfers.cpp). A photo's `uploadOrder` rises as its parts are sent: first
+// come the fields of all photos, then their renditions, and originals last.
 constexpr const char* kNextToSend = R"(
     SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus
     WHERE%s AND zuUploadStatus != '_conflict' AND docType != 'album_asset'
@@ -234,7 +245,7 @@ Promise<bool> UploadQueues::processUploadQueueP(Context context, Urgency urgency
     if (rows.empty()) co_return false;
     auto pass = make<UploadPass>(context);
     co_await pass->runP(rows);
-    // Those behind a refused document may be fine.
+    // If all of them were refused, the next documents may still be accepted.
     const bool isTurnOver = std::exchange(context.memory->isTurnOfPostponed, false);
     if (pass->hasMoved || !(pass->areAllRefused || isTurnOver)) co_return pass->hasMoved;
   }

@@ -1,4 +1,4 @@
-// Which photos lie in which albums.
+// Uploads memberships, that is, which photos are in which albums.
 
 #include "documents/AlbumFields.h"
 #include "reactive/Coroutine.h"
@@ -15,12 +15,12 @@ using namespace QueuedDocuments;
 
 namespace {
 
-/// Photos that are put into one album in one go, or taken out.
+/// Photos that one request adds to an album, or removes from it.
 struct Batch {
   std::string album;
   bool isRemoval;
   std::vector<Waiting> memberships;
-  std::vector<std::string> assets;  // of the memberships
+  std::vector<std::string> assets;  // the memberships' photos, in the same order
 };
 
 class AlbumPass final : public Object {
@@ -29,7 +29,7 @@ class AlbumPass final : public Object {
       : context_(context), batches_(std::move(batches)) {}
   std::string_view className() const noexcept override { return "AlbumPass"; }
 
-  /// One after the other, since a photo may be taken out and put in again.
+  /// Sends the batches one after another, since a photo may be removed and then added again.
   Promise<void> runP() {
     for (const Batch& batch : batches_) {
       if (batch.isRemoval) {
@@ -114,7 +114,8 @@ class AlbumPass final : public Object {
         {{"docType", Document::kAlbumAsset}, {"docId", id}, {"overlay", overlay}});
   }
 
-  /// An album that the service has had, but no longer has: its upload finds out what that means.
+  /// Called when an album isn't on the service. If it was uploaded before, uploads it again, which
+  /// finds out whether it has been deleted.
   Promise<void> sendAgainP(std::string albumId) const {
     const Table album = co_await documentP(context_, Document::kAlbum, albumId);
     if (!Document::created.in(album) || Document::isDeleted(album)) co_return;
@@ -124,8 +125,9 @@ class AlbumPass final : public Object {
          {"overlay", Table{{"name", album["name"]}}}});
   }
 
-  /// The service doesn't know the photo, or the album. If it was deleted, or isn't here either, the
-  /// membership goes, too; otherwise it has still to be sent.
+  /// Acts on a membership whose photo or album isn't on the service. If one of them has been
+  /// deleted, or isn't on this device either, deletes the membership. Otherwise it waits until both
+  /// have been uploaded.
   Promise<void> takeMissingP(Waiting membership, std::string albumId, std::string assetId) {
     const Table album = co_await documentP(context_, Document::kAlbum, albumId);
     const Table asset = co_await documentP(context_, Document::kAsset, assetId);
@@ -138,15 +140,16 @@ class AlbumPass final : public Object {
     co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
   }
 
-  /// Somebody else has put the photo into the album; or it was taken out here, which the service
-  /// doesn't know yet, and put in again.
+  /// Acts on a photo that the service already has in the album. Either another device has added it,
+  /// or this device has removed it, which the service doesn't know yet, and added it again.
   Promise<void> takeExistingP(Waiting membership, Table existing) {
     noteMoved(membership);
     co_await HxZuDownloadTask::receiveP(context_.download, Table::list({existing}),
                                         Document::kAlbumAsset);
     const std::string id = existing["_id"].toText();
     if (id == membership.docId) co_return;
-    // The one is kept in place of the other, as long as the user wants that.
+    // The service's membership replaces the one of this device, as long as the user wants the photo
+    // there.
     const Table wanted = co_await documentP(context_, Document::kAlbumAsset, membership.docId);
     const Table kept = co_await documentP(context_, Document::kAlbumAsset, id);
     if (!Document::isDeleted(wanted) && Document::isDeleted(kept)) {
@@ -156,7 +159,8 @@ class AlbumPass final : public Object {
     co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
   }
 
-  /// The id belongs to another membership.
+  /// Acts on an id that the service uses for another membership: creates this one again with a new
+  /// id.
   Promise<void> renewP(Waiting membership, std::string album, std::string asset) {
     noteMoved(membership);
     co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
@@ -168,17 +172,18 @@ class AlbumPass final : public Object {
 
   const Context context_;
   const std::vector<Batch> batches_;
-  bool mustEnd_ = false;  // what is behind has to be looked at anew
+  bool mustEnd_ = false;  // the remaining batches have to be read again
 };
 
-/// The rows of memberships, by album, as requests that follow one another.
+/// Groups the rows by album. Each album's batches are sent one after another.
 std::vector<std::vector<Batch>> batchesByAlbum(const Rows& rows) {
   std::vector<std::vector<Batch>> albums;
   for (auto [id, album, asset, status, counter] : rows.as<Text, Text, Text, Text, int64_t>()) {
     if (albums.empty() || albums.back().back().album != album) albums.emplace_back();
     std::vector<Batch>& batches = albums.back();
     const bool isRemoval = status == "deleted";
-    // A second membership of a photo needs an answer of its own.
+    // The response names photos, not memberships, so a batch can't contain two memberships of one
+    // photo.
     if (batches.empty() || batches.back().isRemoval != isRemoval ||
         std::ranges::find(batches.back().assets, asset) != batches.back().assets.end())
       batches.push_back({std::string(album), isRemoval, {}, {}});
@@ -190,8 +195,8 @@ std::vector<std::vector<Batch>> batchesByAlbum(const Rows& rows) {
 
 }  // namespace
 
-// A photo that is postponed for an album isn't put there or taken out by another membership
-// meanwhile: the order counts.
+// If a change is postponed, later changes of the same photo in the same album wait for it, since
+// their order matters.
 constexpr const char* kNextMemberships = R"(
     SELECT docId, albumId, assetId, zuUploadStatus, changeCounter
     FROM zuUploadStatus AS membership

@@ -15,7 +15,7 @@ struct Client final : ModuleState {
   static Client& current() { return Universe::current().state<Client>(); }
   void letGo() override { worker = nullptr; }
 
-  /// One request serves all who want the same.
+  /// Sends a request to the worker and follows its answers. Equal requests share one.
   template <class R>
   Behavior<Value> answerB(const Asked<R>& message) {
     const std::string key = message.name.name + message.values[0].toText();
@@ -26,7 +26,7 @@ struct Client final : ModuleState {
 
   Ref<HxWorkerThread> worker = make<HxWorkerThread>(WompaMessages::kWorker);
   WeakCache<AnyBehavior> answers;
-  std::set<std::string, std::less<>> purgesAskedFor;  // and not answered yet
+  std::set<std::string, std::less<>> purgesAskedFor;  // catalogs, until answered
 };
 
 std::string autoImportKey(std::string_view userId) {

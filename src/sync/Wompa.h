@@ -1,36 +1,37 @@
 #pragma once
 
-// The device's settings for sync and import, and room on its disk, for screens and services that
-// have no catalog open. The sync worker (WompaImp.h) does the work.
+// The device's settings for sync and import, and a way to free disk space, for callers that have no
+// catalog open. The sync worker (WompaImp.h) carries out the requests.
 //
 //   Wompa::setZuDownloadOriginalsEnabled(true);
 //   Wompa::purgeAllEligible(catalogId);
 //
-// Each behaviour is the caller's own to close, and absent until the worker answers.
+// The caller has to close each behaviour. Its value is absent until the worker has answered.
 
 #include "reactive/LkReactive.h"
 
 namespace talvo::Wompa {
 
 void setZuAutoSyncEnabled(bool isEnabled);
-/// As it is when this is called; it doesn't follow.
+/// Holds the setting as it was at the time of this call. It doesn't follow later changes.
 Behavior<Value> getZuAutoSyncEnabledB();
 
-/// Whether all originals are to be on this device.
+/// Sets whether all originals are downloaded to this device.
 void setZuDownloadOriginalsEnabled(bool isEnabled);
 Behavior<Value> getZuDownloadOriginalsEnabledB();
 
-// Which of a user's catalogs takes in by itself what is new in the device's photo library; or none.
+// The catalog into which the photo library's new photos are imported automatically, for each user.
+// There may be none.
 
 void setAutoImportCatalogForUser(std::string_view userId,
                                  const std::optional<std::string>& catalogId);
 std::optional<std::string> getAutoImportCatalogForUser(std::string_view userId);
 Behavior<Value> getAutoImportCatalogForUserB(std::string_view userId);
 
-/// Deletes all that the device can fetch again, however much room there is.
+/// Deletes all files that can be downloaded again, however much disk space is free.
 void purgeAllEligible(std::string_view catalogId);
-/// Whether that is still to be done or finished. An error where the slot store keeps the documents:
-/// there nothing is purged.
+/// Whether `purgeAllEligible` is still waiting or running. Holds an error if the app keeps its
+/// documents in the slot store, since nothing is purged there.
 Behavior<Value> isNowOrWillBePurgingB(std::string_view catalogId);
 
 }  // namespace talvo::Wompa

@@ -1,7 +1,7 @@
 #pragma once
 
-// The sync worker, which works in the background for all catalogs. transfers/WompaMessages.h says
-// what it can be asked.
+// The sync worker, which works in the background for all catalogs. transfers/WompaMessages.h lists
+// the requests that it answers.
 
 #include "core/ModuleRegistry.h"
 

@@ -10,16 +10,17 @@ namespace talvo {
 
 namespace {
 
-constexpr double kErrorStays = 15;  // seconds, while the next cycle tries
+constexpr double kErrorStays = 15;  // seconds, during the next cycle
 constexpr size_t kErrorsLogged = 10;
 
-/// The longest pause, by the way to the service.
+/// Returns the longest pause between two cycles, in seconds. `way` is the kind of network
+/// connection.
 double longestPauseOn(std::string_view way) {
   if (way == "wifi") return 30;
   return way == "unreachable" ? 90 : 60;
 }
 
-/// The latest edit that waits to be sent.
+/// A query for the latest edit that waits to be uploaded.
 std::string waitingSql() {
   return formatText(R"(
     SELECT validRev FROM zuUploadStatus WHERE%s AND zuUploadStatus != '_conflict'
@@ -49,7 +50,7 @@ ZuCentralSyncAgent::ZuCentralSyncAgent(const std::string& catalogId, const Ref<Z
             return isServiceAvailable ? way : std::string_view("serviceUnavailable");
           },
           {reachability_, context_.serviceAvailableB})),
-      // Also an edit that comes while others wait has to be noticed.
+      // Gives the latest edit, so that an edit is also noticed while others are still waiting.
       waiting_(context_.indexStore->queryB(waitingSql(), {user->id()})),
       bookmark_(ZuUserSettings::getDownloadBookmarkB(*user, catalogId)) {
   waiting_->onDataB([this](const Rows& rows) {
@@ -57,7 +58,7 @@ ZuCentralSyncAgent::ZuCentralSyncAgent(const std::string& catalogId, const Ref<Z
     latestEdit_ = rows[0].integer(0);
     if (!rows.empty() && latestEdit_ >= memory_->seenUpTo) scheduleSyncCycle();
   });
-  // That query's first answers may come from an index that is behind.
+  // The first results of that query may come from an outdated index, so this asks for current ones.
   context_.indexStore->queryP(waitingSql(), {user->id()})
       ->whenResolvedDo([this](const Outcome& found) {
         isUploading_.set(found.isData() && !Parameter<Rows>::read(found[0]).empty());
@@ -132,7 +133,7 @@ void ZuCentralSyncAgent::takeOutcome(const Outcome& outcome) {
   cyclesWithDidAnything_ += didAnything;
   isDownloading_.set(didAnything);
   updateProgress(didAnything);
-  // What has just failed for the first time needn't wait as long as an idle catalog.
+  // Retry soon after a first failure, instead of waiting as long as an idle catalog.
   const bool wasPostponing = std::exchange(isPostponing_, !memory_->postponed.empty());
   if (didAnything || (isPostponing_ && !wasPostponing)) pause_ = kNoPause;
   const bool hasNews = isWantedAgain_ || (outcome.isData() && latestEdit_ >= memory_->seenUpTo &&
@@ -160,7 +161,8 @@ void ZuCentralSyncAgent::rest() {
   });
 }
 
-/// The first device that has all of a catalog tells the others how much that is.
+/// Reports how much has been downloaded, and stores it for later agents. Once this device has the
+/// whole catalog, its other devices learn from it how many documents that is.
 void ZuCentralSyncAgent::updateProgress(bool isBusy) {
   const int64_t total = receivedBefore_.value_or(0) + received_;
   const double all = countOnService_.isNumber() ? countOnService_.number() : 0;
@@ -183,7 +185,7 @@ Promise<Value, Value> ZuCentralSyncAgent::syncNowP() {
     syncNowResolver_ = resolver;
     receivedBeforeSyncNow_ = received_;
   }
-  isWantedAgain_ = isInCycle_;  // which may have looked already
+  isWantedAgain_ = isInCycle_;  // that cycle may already have checked for changes
   scheduleSyncCycle();
   return syncNow_;
 }

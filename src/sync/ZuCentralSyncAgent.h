@@ -1,9 +1,10 @@
 #pragma once
 
-// Keeps a catalog in step with the service, where the overlay store keeps its documents. It runs
-// one cycle at a time (HxZuSyncCycle.h): the next one at once after one that did something, or
-// after an edit, or when the way to the service gets better; else after a pause that grows from 3
-// seconds to half a minute, or more without Wi-Fi.
+// Keeps a catalog in sync with the service, for an app that keeps its documents in the overlay
+// store (ZuDocStore). It runs one cycle (HxZuSyncCycle.h) after another. The next cycle starts
+// immediately if the last one did something, after an edit, or when the network connection
+// improves. Otherwise it starts after a pause, which grows from 3 to 30 seconds, or up to 90
+// seconds without Wi-Fi.
 
 #include "accounts/ZuUserSettings.h"
 #include "core/HxTimer.h"
@@ -20,12 +21,14 @@ class ZuCentralSyncAgent final : public SyncAgent {
 
   Behavior<Value> isUploadingToZuB() override { return isUploading_->relayB(); }
   Behavior<Value> isDownloadingFromZuB() override { return isDownloading_->relayB(); }
-  /// How far the catalog is here, from 0 to 1, and how many documents it has; or false.
+  /// How much of the catalog has been downloaded, from 0 to 1, and its number of documents. False
+  /// if this isn't known.
   Behavior<Value, Value> downloadingFromZuProgressB() override { return progress_->relayB(); }
   Behavior<bool> hasDownloadedSuccessfullyB() override {
     return context_.hasDownloadedSuccessfullyB->relayB();
   }
-  // A cycle that failed shows on both; while the next one tries, only that there was an error.
+  // Both hold the same: the error message if the latest cycle failed. While the next cycle runs,
+  // they hold true for 15 seconds, then false.
   Behavior<Value> uploadErrorB() override { return error_->relayB(); }
   Behavior<Value> downloadErrorB() override { return error_->relayB(); }
   Behavior<Value> existsOnZuB() override { return context_.existsOnZuB->relayB(); }
@@ -33,8 +36,8 @@ class ZuCentralSyncAgent final : public SyncAgent {
   Behavior<Value> accessErrorB() override { return context_.accessErrorB->relayB(); }
   Behavior<Value> serviceAvailableB() override { return context_.serviceAvailableB->relayB(); }
   std::string DEBUG_statusReport(std::string_view docId) override;
-  /// Resolves once a cycle that began after this call has found nothing to do, or failed. Gives
-  /// true, and whether anything came since.
+  /// Syncs until a cycle that began after this call has found nothing to do, or has failed.
+  /// Resolves with true in either case, and with whether anything was received meanwhile.
   Promise<Value, Value> syncNowP() override;
 
   std::string_view className() const noexcept override { return "ZuCentralSyncAgent"; }
@@ -71,14 +74,14 @@ class ZuCentralSyncAgent final : public SyncAgent {
   Promise<Value, Value> syncNow_;
   int64_t receivedBeforeSyncNow_ = 0;
 
-  // What to tell.
+  // What is reported to the user.
   const Variable<Value> isUploading_{Value()};
   const Variable<Value> isDownloading_{Value(false)};
   const Variable<Value, Value> progress_{Value(false), Value()};
   const Variable<Value> error_{Value()};
   HxTimer::Alarm errorEnds_;
   Behavior<Value, int64_t> bookmark_;
-  std::optional<int64_t> receivedBefore_;  // documents, by earlier agents of this device
+  std::optional<int64_t> receivedBefore_;  // number of documents, by earlier agents of this device
   Value countOnService_ = false;
   int64_t received_ = 0;
 

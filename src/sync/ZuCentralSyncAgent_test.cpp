@@ -32,7 +32,7 @@ struct ZuCentralSyncAgentTest : SyncFixture {
     double time;
     std::string text;
   };
-  /// The seconds between one such request and the next.
+  /// Returns the seconds between successive requests that contain `part`.
   std::vector<double> pausesBetween(std::string_view part) const {
     std::vector<double> pauses;
     double last = 0;
@@ -59,7 +59,7 @@ struct ZuCentralSyncAgentTest : SyncFixture {
                                    .body = "{\"code\":" + code + "}"}};
   }
   bool isOnService(const std::string& id) { return cloud.contentsOf(catalogId)[id].isTable(); }
-  /// Does something and syncs it. Then the service is set back to a backup from before.
+  /// Calls `work` and syncs its changes. Then restores the service from a backup made before.
   void setBackAfter(const auto& work) {
     namespace fs = std::filesystem;
     const std::string folder = cloud.process().disk().root() + "/service";
@@ -434,7 +434,7 @@ TEST_F(ZuCentralSyncAgentTest, GivesACopyItsOriginalBeforeAnythingElseIsSent) {
 TEST_F(ZuCentralSyncAgentTest, HasNoConflictWithItsOwnEditWhoseAnswerWasLost) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
-  // The second one is back to what the service had first.
+  // The second pair goes back to the caption that the service already has.
   for (const auto& [sent, meanwhile] : {std::pair{"Fjord", "Waterfall"}, {"Lake", "Waterfall"}}) {
     auto captionP = [&](const char* text) {
       return ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, text);
@@ -650,7 +650,7 @@ TEST_F(ZuCentralSyncAgentTest, GivesUpALookWithItsPictures) {
     expectLook(look);
   }
 
-  // The tablet shows the pictures of before as long as those of the phone's look don't come.
+  // The tablet shows the earlier renditions until those of the phone's look arrive.
   tablet.process->reachability().set("unreachable");
   tablet.dataOf([&] { return developP(*tablet.catalog, photo, "tablet's"); });
   const int fault =

@@ -25,7 +25,7 @@ struct Manager final : ModuleState {
     makeAgent = nullptr;
   }
 
-  /// Of a catalog: its agent, or the idle one.
+  /// The catalog's agent, or `idle` if it has none.
   Variable<Ref<SyncAgent>>& slot(Text catalogId) {
     auto found = slots.find(catalogId);
     if (found == slots.end()) {
@@ -53,7 +53,8 @@ struct Manager final : ModuleState {
     agent->close();
   }
 
-  /// What was asked for somebody else's catalogs goes on saying that they don't sync.
+  /// Closes all agents if the user has changed. Behaviours that were requested for the previous
+  /// user's catalogs stay open, and report that these catalogs aren't syncing.
   void takeUser(const std::optional<Ref<ZuUser>>& now) {
     if (now && user && (*now)->id() == user->id()) return;
     if (!slots.empty()) log().debug("Closing all existing sync agents due to user ID change");
@@ -78,7 +79,7 @@ Text checkedId(const Value& catalogId, const char* message) {
   return catalogId.text();
 }
 
-/// Answers with what the catalog's agent says, whichever it is.
+/// Answers a request with the behaviour of the catalog's agent, also when another agent takes over.
 template <class... T>
 void answerWith(const Ask<Behavior<T...>(Text)>& message, Behavior<T...> (SyncAgent::*method)()) {
   HxRequestDispatcher::onMessage(message, [method](Text catalogId) {

@@ -1,23 +1,24 @@
 #pragma once
 
-// The sync worker's part for catalogs: one agent for each that is to be in sync. It answers the
-// sync messages of transfers/WompaMessages.h. An agent belongs to the user who is signed in, and
-// ends with the sign-in.
+// Manages the sync agents within the sync worker: one agent for each catalog that is kept in sync.
+// It answers the sync requests of transfers/WompaMessages.h. Agents work for the user who is signed
+// in, and are closed when that user signs out.
 
 #include "accounts/ZuUser.h"
 
 namespace talvo {
 
-/// Keeps one catalog in sync until it is closed. This one doesn't: it says what holds of a catalog
-/// without an agent. Each behaviour is for the caller to close.
+/// Base class of agents, which keep one catalog in sync until they are closed. The base class
+/// itself doesn't sync: it answers for catalogs that have no agent. The caller has to close each
+/// behaviour.
 class SyncAgent : public Closeable {
  public:
-  /// Absent until it is known.
+  /// Absent until the agent knows.
   virtual Behavior<Value> isUploadingToZuB() { return constantB(false); }
   virtual Behavior<Value> isDownloadingFromZuB() { return constantB(false); }
   virtual Behavior<Value, Value> downloadingFromZuProgressB() { return constantB(false); }
   virtual Behavior<bool> hasDownloadedSuccessfullyB() { return constantB(false); }
-  /// Messages, while something is wrong.
+  /// The message of the current error; absent if there is none.
   virtual Behavior<Value> uploadErrorB() { return constantB({}); }
   virtual Behavior<Value> downloadErrorB() { return constantB({}); }
   virtual Behavior<Value> existsOnZuB() { return constantB(true); }
@@ -44,7 +45,8 @@ class SyncAgent : public Closeable {
 namespace ZuSyncManager {
 
 using AgentMaker = std::function<Ref<SyncAgent>(const std::string& catalogId, const Ref<ZuUser>&)>;
-/// Answers the messages on this thread; `idle` speaks for catalogs without an agent.
+/// Makes this thread answer the sync requests. `makeAgent` creates the agent of a catalog; `idle`
+/// answers for catalogs that have none.
 void installMessageHandlers(AgentMaker makeAgent, const Ref<SyncAgent>& idle = make<SyncAgent>());
 
 }  // namespace ZuSyncManager

@@ -18,10 +18,10 @@ namespace {
 
 constexpr size_t kReads = 3;    // at a time, of each priority
 constexpr double kRecent = 10;  // seconds
-constexpr double kPause = 5;    // until what couldn't be read is tried again for those who watch it
+constexpr double kPause = 5;    // seconds before a failed read is repeated for `getB`
 
-/// Tells those who watch a key what is stored under it. A disk that is full now, or fails, may be
-/// read later, and the screen still waits.
+/// Reads a blob for the behaviours that watch its key. Repeats a failed read, since the disk may
+/// work again later.
 Promise<void> tellP(Weak<LkDataCache> cache, std::string key, LkDataCache::Priority priority,
                     Weak<VariableNode> watched) {
   do {
@@ -47,7 +47,7 @@ void LkDataCache::addWorkersTo(ModuleRegistry& registry) {
           using HxRequestDispatcher::onMessage;
           using HxRequestDispatcher::onMessageNoCancel;
           auto store = make<LkDataCacheImp>(argument, HxTimer::afterDelayDo);
-          // Nobody waits for what is written.
+          // Writing has a low priority, since nobody waits for it.
           if (argument.starts_with("write:"))
             HxCurrentThread::setThreadPriority(Threads::Priority::low);
           onMessage(Messages::fetchCachedData,
@@ -75,22 +75,23 @@ void LkDataCache::addWorkersTo(ModuleRegistry& registry) {
 
 LkDataCache::LkDataCache(const std::string& path)
     : writer_(make<HxWorkerThread>("LkDataCacheImp", "write:" + path)),
-      // The writer opens the store first, since it may have to make it.
+      // The writer opens the store first, since it may have to create it.
       reader_(make<HxWorkerThread>("LkDataCacheImp", writer_->threadIsReadyP()->mapDataP(
                                                          [path] { return "read:" + path; }))),
       reads_(HxRateLimiters::makeDualRateLimiters(HxQueueing::Order::oldestFirst, kReads)) {}
 
 void LkDataCache::onClose() {
-  if (isBeingDeleted_) return;  // until then nobody else may work on the files
+  if (isBeingDeleted_) return;  // the workers close when the files are deleted
   writer_->close();
   reader_->close();
 }
 
 template <class R>
 AnswerAs<R> LkDataCache::askWriterP(Asked<R> message) {
-  // What is downloaded while a catalog closes comes too late.
+  // Data that arrives while its catalog is closing is dropped.
   if (writer_->hasBeenOrWillBeClosed()) return Outcome::canceled();
-  // Made now, the request is carried out even if this cache closes before the workers are ready.
+  // The request is created right away. So it is carried out even if this cache closes before the
+  // workers are ready.
   return reader_->threadIsReadyP()->mapDataP(writer_->requestP(std::move(message)));
 }
 
@@ -116,7 +117,7 @@ Promise<std::optional<Blob>> LkDataCache::getP(const std::string& key, Priority 
       ->mapDataP(
           [weak = Weak(this), key](std::optional<Blob> found) -> Resolved<std::optional<Blob>> {
             if (found) return found;
-            // The writer may have stored it only now.
+            // The writer may have stored the blob in the meantime.
             Ref<LkDataCache> self = weak.lock();
             if (!self || self->hasBeenOrWillBeClosed())
               return Outcome::error("Read request outlived the data cache");
@@ -138,15 +139,17 @@ Behavior<std::optional<Blob>, std::optional<std::string>> LkDataCache::getB(cons
   return Preview(watched->relayB(/*autoClose=*/true));
 }
 
-/// What is being written is there for all who ask; as a blob to keep.
+/// Makes a blob available to all readers while it is being written. Returns the blob object that
+/// they share.
 Blob LkDataCache::remember(const std::string& key, const Blob& data) {
-  // A blob of its own, since the caller may close the other. Both share their bytes.
+  // Not the caller's blob object, since the caller may close it. Both objects share their bytes.
   Blob stored = blobs_.find(key);
   if (!stored) {
     stored = LkData::make(*data);
     blobs_.set(key, stored.get());
   }
-  // A brigade lets go only when something more comes, and an import may leave hundreds of previews.
+  // LkBucketBrigade only releases old blobs when new ones are added. After an import it may hold
+  // hundreds of previews, so this releases them after a pause.
   written_(stored);
   forgetting_ =
       HxTimer::Alarm(HxTimer::dueTick(kRecent), [this](HxTimer::End) { written_.purge(); });
@@ -181,7 +184,7 @@ Promise<Table> LkDataCache::enumerateKeysP(const std::optional<std::string>& fro
 Promise<void> LkDataCache::vacuum() { return askWriterP(Messages::vacuum()); }
 
 Promise<std::string> LkDataCache::pathP() {
-  // One that couldn't be opened may open later.
+  // If the store couldn't be opened, this asks again.
   if (!path_ || (path_->isResolved() && !path_->outcome().isData()))
     path_ = reader_->requestP(Messages::path())->runUntilDoneP();
   return path_;

@@ -1,14 +1,15 @@
 #pragma once
 
-// Blobs by key on disk, such as the renditions of a catalog's photos by the MD5 of their bytes. Two
-// worker threads do the disk's work: one writes, the other reads.
+// A cache of blobs on disk, by key, such as the renditions of a catalog's photos by the MD5 of
+// their bytes. Two worker threads access the disk: one writes, the other reads.
 //
 //   auto previews = make<LkDataCache>(folder);
 //   auto preview = previews->getB(md5, LkDataCache::Priority::high);
 //   previews->putP(md5, rendition);
 //
-// A blob that somebody on this thread uses, or that was written lately, comes from memory. Caches
-// of the same path share their workers. A key is written once: it keeps its first blob.
+// Blobs that are in use on this thread, or that were written recently, are returned from memory.
+// Caches with the same path share their workers. A key keeps its first blob until it is removed;
+// storing another one has no effect.
 
 #include "core/HxTimer.h"
 #include "core/PlainValues.h"
@@ -21,10 +22,10 @@ namespace talvo {
 
 class LkDataCache final : public Closeable {
  public:
-  /// The init module of the workers.
+  /// Registers the init module of the cache's workers.
   static void addWorkersTo(ModuleRegistry& registry);
 
-  /// The path is that of a folder; see LkDataCacheService.
+  /// `path` is a folder; see LkDataCacheService.
   explicit LkDataCache(const std::string& path = {});
   std::string_view className() const noexcept override { return "LkDataCache"; }
 
@@ -33,33 +34,34 @@ class LkDataCache final : public Closeable {
 
   using Blob = Ref<DataBlob>;
 
-  /// The blob; absent when there is none.
+  /// Resolves with the blob, or with std::nullopt if the cache doesn't have the key.
   Promise<std::optional<Blob>> getP(const std::string& key, Priority priority = Priority::low);
-  /// Holds the blob, or (absent, "reading") and (absent, "cache miss") as long as there is none. It
-  /// follows what is written through this cache. All who watch a key share one read, which is tried
-  /// again after an error.
+  /// Returns a behaviour that holds the blob. While there is none, it holds an absent value, and
+  /// either "reading" or "cache miss". It changes when the blob is written through this cache. All
+  /// behaviours of a key share one read, which is repeated after an error.
   Behavior<std::optional<Blob>, std::optional<std::string>> getB(const std::string& key,
                                                                  Priority priority = Priority::low);
 
-  // What is asked for here happens also when nobody keeps the promise.
+  // These are carried out even if nobody keeps the promise.
 
-  /// The blob, once it is stored.
+  /// Stores a blob. Resolves with it when it is on disk.
   Running<Blob> putP(const std::string& key, const Blob& data);
-  /// The same for several by their keys, all or none; the disk is waited for only once.
+  /// Stores several blobs by key, all or none. This is faster than storing one after another.
   Running<void> putAllP(const Table& blobs);
-  /// Who uses the blob may go on, and until then it is still found.
+  /// Removes a blob from the disk. Whoever uses it now can continue, and until then it is still
+  /// found.
   Running<void> removeP(const std::string& key);
 
-  /// The keys that come next, as a list: from the beginning, or behind the given one. The list is
-  /// empty when there are no more.
+  /// Returns the next keys as a list: the first ones, or those that follow `from`. The list is
+  /// empty if there are no more.
   Promise<Table> enumerateKeysP(const std::optional<std::string>& from = {});
-  /// Gives the room of removed blobs back to the disk, as much as it can in a second.
+  /// Returns the disk space of removed blobs, as much as it can in about a second.
   Promise<void> vacuum();
   Promise<std::string> pathP();
-  /// Who opens a cache at the same path from now on gets a new one, once this and all others that
-  /// were open have closed.
+  /// Reserves this cache for its current users. Whoever opens a cache at the same path from now on
+  /// gets a new one, which starts when all current ones have closed.
   void retire() { writer_->retire(); }
-  /// The same, and deletes all that is stored.
+  /// Retires the cache, and deletes everything in it.
   Promise<void> haltAndDeleteP();
 
  protected:
@@ -78,7 +80,7 @@ class LkDataCache final : public Closeable {
   const HxRateLimiters::Pair reads_;
   WeakRegistry<std::string, DataBlob> blobs_;
   LkBucketBrigade written_{2};
-  HxTimer::Alarm forgetting_;  // what was written, once nothing more is
+  HxTimer::Alarm forgetting_;  // frees recently written blobs
   WeakRegistry<std::string, VariableNode> watched_;
 };
 

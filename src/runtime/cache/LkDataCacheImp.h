@@ -1,10 +1,12 @@
 #pragma once
 
-// What the two worker threads of a data cache do. Each has one of these, made when the worker
-// starts, and answers a message by the function of its name; an Error becomes the error answer.
+// Implements the two worker threads of a data cache. Each of them creates one of these objects when
+// it starts. It answers each message with the function of the same name; an Error is sent to the
+// client.
 //
-// The writer puts its store in order once writes have paused for five seconds. A store that can't
-// be opened, such as on a full disk, is tried again with each request.
+// Five seconds after the last write, or a little later, the writer merges the store's write-ahead
+// log into its main file. If the store can't be opened, for example because the disk is full, each
+// request tries again.
 
 #include <functional>
 #include <optional>
@@ -16,26 +18,27 @@ namespace talvo {
 
 class LkDataCacheImp final : public Closeable {
  public:
-  /// Runs the work once, so many seconds later, on this thread.
+  /// Runs `work` once on this thread, after the given time.
   using AfterDelay = std::function<void(double seconds, std::function<void()> work)>;
 
-  /// The argument of the worker is "read:" or "write:" and the store's path.
+  /// `argument` is "read:" or "write:", followed by the store's path.
   LkDataCacheImp(std::string_view argument, AfterDelay afterDelayDo);
   std::string_view className() const noexcept override { return "LkDataCacheImp"; }
 
-  /// Null when there is none.
+  /// Returns null if the store doesn't have the key.
   Ref<DataBlob> fetchCachedData(std::string_view key);
   Table enumerateKeys(std::optional<std::string_view> from);
-  /// Gives the blob back.
+  /// Stores a blob, and returns it.
   Ref<DataBlob> storeCachedData(std::string_view key, Ref<DataBlob> data);
-  /// Several by their keys, all or none.
+  /// Stores several blobs by key, all or none.
   void storeAll(const Table& blobs);
   void removeData(std::string_view key);
   void commitCachedData();
   void vacuum();
-  /// Nothing once the store has been closed.
+  /// Returns the store's folder, or std::nullopt once the store has closed.
   std::optional<std::string> path();
-  /// The writer gets false first, then the reader true.
+  /// Closes the store. Called on the writer first, with false. Then called on the reader, with
+  /// true, which also deletes the files.
   void haltAndDelete(bool isLast);
 
  private:
@@ -46,7 +49,7 @@ class LkDataCacheImp final : public Closeable {
     store_ = std::nullopt;
   }
   double share() const noexcept { return isReader_ ? 0.75 : 0.25; }
-  /// Opens it if need be.
+  /// Returns the store, and opens it if necessary.
   LkDataCacheService& store();
   void noteWrite();
   void waitForPause();
@@ -59,7 +62,7 @@ class LkDataCacheImp final : public Closeable {
   Checkpoint checkpoint_ = Checkpoint::idle;
 };
 
-/// What the workers can be asked; the functions of these names answer.
+/// The requests that the workers answer, with the functions of the same names.
 namespace LkDataCacheMessages {
 
 using Text = std::string_view;

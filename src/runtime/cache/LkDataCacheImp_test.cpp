@@ -29,7 +29,7 @@ struct LkDataCacheImpTest : sim::Simulated {
     }
     now = time;
   }
-  /// How much was written that hasn't been put in order.
+  /// Returns the size of the write-ahead log.
   uint64_t unordered() {
     return LkFileUtils::fileAttributesAtPath(folder + "/blobs-wal")->fileSize;
   }
@@ -106,7 +106,8 @@ TEST_F(LkDataCacheImpTest, GivesRoomBack) {
   int removed = 0;
   for (int left : {30, 1}) {
     for (; removed < 50 - left; removed++) writer->removeData(std::to_string(removed));
-    // At last there is less room than in the file: vacuuming happens when space is short.
+    // The last time, the free space is smaller than the file: vacuuming is needed when space is
+    // short.
     if (left == 1) disk.faults = {.room = 5000000};
     writer->vacuum();
     EXPECT_LT(size(), static_cast<uint64_t>(left) * 205000 + 100000);
@@ -151,8 +152,8 @@ TEST_F(LkDataCacheImpTest, OpensToReadOnAFullDisk) {
   for (auto& side : {reader, writer}) EXPECT_EQ(textOf(side->fetchCachedData("b")), "two");
 }
 
-// Whichever page of the file is damaged while the cache is in use: sooner or later it is noticed,
-// and from then on everything can be stored and read again.
+// Whichever page of the file is damaged while the cache is in use, the damage is noticed sooner or
+// later. From then on, everything can be stored and read again.
 TEST_F(LkDataCacheImpTest, BeginsAnewOnceAnythingIsDamaged) {
   int noticed = 0;
   for (int page = 0; page < 35; page++) {

@@ -53,7 +53,7 @@ int64_t LkDataCacheService::numberOf(std::string_view pragma) {
 }
 
 void LkDataCacheService::prepare() {
-  // SQLite would write this again each time, which takes room.
+  // Only set if necessary: SQLite would write this setting each time, which needs disk space.
   constexpr int64_t kIncremental = 2;
   if (numberOf("auto_vacuum") != kIncremental) database_->exec("PRAGMA auto_vacuum = INCREMENTAL");
   database_->exec(
@@ -84,7 +84,7 @@ Table LkDataCacheService::enumerateKeys(std::optional<std::string_view> from) {
 
 bool LkDataCacheService::store(const Table& blobs) {
   if (blobs.empty()) return true;
-  // In one statement, so that the disk is waited for once.
+  // One statement stores all blobs, so that they only have to be synced to the disk once.
   std::string rows;
   Values values;
   for (auto [key, blob] : blobs) {
@@ -116,8 +116,9 @@ void LkDataCacheService::checkpoint() {
   mending([this] { database_->exec("PRAGMA wal_checkpoint( TRUNCATE )"); });
 }
 
-/// The more pages are free, the longer SQLite takes for each: hours for a large store that was
-/// emptied. What is left of it is copied in a moment.
+/// Shrinks a large store that is nearly empty by copying what is left, which is quick. Incremental
+/// vacuuming would take hours, since it gets slower the more pages are free. Returns false if the
+/// store isn't nearly empty, or if there is no space for the copy.
 bool LkDataCacheService::copyWhatIsLeft() {
   constexpr int64_t kFewPages = 10000;  // 40 MB
   const int64_t free = numberOf("freelist_count");
@@ -133,7 +134,7 @@ bool LkDataCacheService::copyWhatIsLeft() {
 }
 
 void LkDataCacheService::vacuum() {
-  // Of a large store each step takes longer, and whoever wants to write waits.
+  // In a large store each step takes longer, and writers have to wait for it.
   constexpr double kLongest = 1;  // seconds
   const Clock& clock = Universe::current().process().clock();
   const double end = clock.monotonic() + kLongest;

@@ -1,16 +1,16 @@
 #pragma once
 
-// Blobs by key on disk: the store behind a data cache. Two threads have it open, one to write and
-// one to read, each with an LkDataCacheService of its own.
+// The store behind a data cache: blobs by key, in an SQLite database. Two threads have it open, one
+// for writing and one for reading, each with its own LkDataCacheService.
 //
-// The path is that of a folder, which belongs to the store; a path without folders lies in the
-// standard caches folder. One that begins with ":memory:" or ":temp:" gives each thread a private
-// store that goes with it.
+// The path is that of a folder, which belongs to the store. A path without "/" is a folder within
+// the standard caches folder. If the path begins with ":memory:" or ":temp:", each thread has its
+// own temporary store.
 //
-// What is in a cache can be had again. So as soon as anything shows that the store is damaged, it
-// is begun anew, and the console tells.
+// The contents of a cache can be obtained again. So a store that turns out to be damaged is
+// emptied, and the console gets a message.
 //
-// Other errors are raised, but for `store`.
+// Other errors are raised, except by `store`.
 
 #include <optional>
 
@@ -20,38 +20,40 @@ namespace talvo {
 
 class LkDataCacheService {
  public:
-  /// The path of a store's folder, which is made if it is missing.
+  /// Returns the path of a store's folder, and creates the folder if it is missing.
   static std::string folderOf(std::string path);
 
-  /// Threads can only share a store where there is room for another file beside it. Alone one can
-  /// also read on a full disk, while no other has the store open.
+  /// With `shared`, several threads can have the store open, which needs disk space for another
+  /// file. With `alone`, a thread can read even if the disk is full, as long as no other thread has
+  /// the store open.
   enum class Access : uint8_t { shared, alone };
-  /// `share` is this thread's part of the memory that the store may use.
+  /// `share` is the part of the store's cache memory that this thread may use.
   LkDataCacheService(const std::string& path, double share, Access access = Access::shared);
 
-  /// Null when nothing is stored under the key.
+  /// Returns null if the store doesn't have the key.
   Ref<DataBlob> fetch(std::string_view key);
-  /// The next keys in ascending order, 500 at most: from the beginning, or behind the given one.
+  /// Returns the next keys in ascending order, at most 500: the first ones, or those that follow
+  /// `from`.
   Table enumerateKeys(std::optional<std::string_view> from);
-  /// Stores blobs by key, all or none. What a key holds already, it keeps. Once this returns, they
-  /// outlast a power failure. False when the disk refuses; the console tells why.
+  /// Stores blobs by key, all or none. A key that exists already keeps its blob. When this returns
+  /// true, the blobs survive a power failure. Returns false if writing fails; the console says why.
   bool store(const Table& blobs);
-  /// False when there was nothing.
+  /// Removes a blob. Returns false if the store doesn't have the key.
   bool remove(std::string_view key);
-  /// Moves what was written lately to its place, and gives back the room that it took.
+  /// Merges the write-ahead log into the main file, and frees its disk space.
   void checkpoint();
-  /// Gives the room of removed blobs back to the disk, in steps that need little room themselves;
-  /// about a second long. The next call goes on.
+  /// Returns the disk space of removed blobs, in small steps that hardly need any space themselves.
+  /// Stops after about a second; the next call continues.
   void vacuum();
   const std::string& path() const noexcept { return path_; }
-  /// Closes the store. Whoever closes it last also deletes its files.
+  /// Closes the store. Whoever closes it last passes true, which also deletes its files.
   void haltAndDelete(bool isLast);
 
  private:
   void prepare();
   int64_t numberOf(std::string_view pragma);
   bool copyWhatIsLeft();
-  /// Does the work, and once more on an empty store if it was damaged.
+  /// Calls `work`. If that finds the store damaged, empties the store and calls `work` again.
   template <class F>
   auto mending(F work);
 

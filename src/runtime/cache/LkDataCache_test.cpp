@@ -12,7 +12,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-/// What the app finds under a key after a new start.
+/// Starts the app again, and returns what it reads from the cache.
 std::string storedUnder(sim::World& world, const std::string& path, const std::string& key) {
   sim::SimulatedProcess& next = world.startProcess("main");
   LkDataCache::addWorkersTo(next.process().modules());
@@ -79,7 +79,7 @@ TEST_F(LkDataCacheTest, WatchersShareABehaviourUntilTheLastCloses) {
 
 TEST_F(LkDataCacheTest, WatchersSeeWhatCanBeReadOnlyLater) {
   put("norway", "fjord");
-  world.runFor(20);  // it leaves the memory
+  world.runFor(20);  // the blob is only on disk then
   disk.faults = {.worksFor = 0};
   Behavior stored = cache->getB("norway"), missing = cache->getB("sweden");
   world.runFor(20);
@@ -114,7 +114,7 @@ TEST_F(LkDataCacheTest, FindsWhatIsUsedWithoutTheDisk) {
   EXPECT_EQ(outcomeOf(cache->removeP("a")), "data, true");
   EXPECT_EQ(outcomeOf(cache->getP("a")), "data, photo");
 
-  // What was removed can be stored again, though it is still at hand.
+  // A removed blob can be stored again, although it is still in memory.
   EXPECT_EQ(outcomeOf(cache->putP("a", LkData::make("photo"))), "data, photo");
   stored = nullptr;
   for (const char* later : {"b", "c"}) {

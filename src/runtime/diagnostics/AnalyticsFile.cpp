@@ -35,11 +35,11 @@ class FileTracker final : public AnalyticsTracker {
     const std::string text = Json::to_string(line) + "\n";
     if (!file_) open();
     if (size_ + text.size() > kFull) {
-      // The disk may have failed right after it was renamed.
+      // If the disk failed last time, the file may have been renamed already.
       if (files_.attributes(path_)) files_.rename(path_, path_ + ".before");
       open();
     }
-    // Should it fail, the file is opened again for the next line.
+    // If writing fails, the file is opened again for the next line.
     std::unique_ptr<File> file = std::move(file_);
     file->write(text);
     size_ += text.size();
@@ -51,7 +51,7 @@ class FileTracker final : public AnalyticsTracker {
     auto file = files_.openToAppend(path_);
     std::optional<Files::Attributes> found = files_.attributes(path_);
     size_ = found ? found->size : 0;
-    // A full disk may have cut the last line off, or a kill.
+    // The last line may be incomplete, because the disk was full or the app was killed.
     char last = '\n';
     if (size_ > 0) file->read(size_ - 1, {&last, 1});
     if (last != '\n') file->write("\n");

@@ -1,11 +1,12 @@
 #pragma once
 
-// Reports to a file on this device, a line of JSON for each page view and event:
+// Writes analytics to a file on this device, a line of JSON for each page view and event:
 //
 //   {"appState":"album","channel":"library","data":{...},"time":"2021-01-01T00:00:00Z"}
 //   {"data":{...},"eventName":"share","time":"2021-01-01T00:00:02Z"}
 //
-// A full file, of a megabyte, is kept under the name with ".before" until the next one is full.
+// When the file has reached a megabyte, ".before" is added to its name, and a new file is started.
+// The previous ".before" file is deleted.
 
 #include <string>
 

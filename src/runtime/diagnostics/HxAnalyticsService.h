@@ -1,35 +1,35 @@
 #pragma once
 
-// Reports what the user does: page views, when a record has an `appState`, and events, when it has
-// an `eventName`. Its other fields go with them.
+// Reports what the user does. A record with an `appState` is a page view, one with an `eventName`
+// is an event. Its other fields are sent with it.
 //
 //   HxAnalyticsService::send(Table{{"appState", "album"}, {"channel", "library"}, {"photos", 12}});
 //   HxAnalyticsService::send(Table{{"eventName", "share"}, {"to", "friends"}});
 //
-// Any thread may call this, and needn't hold what it gives: everything asked for is carried out, on
-// a worker of its own.
+// These functions can be called from any thread. A separate worker carries out all requests, even
+// if nobody keeps the promise.
 
 #include "reactive/LkPromises.h"
 #include "reactive/LkReactive.h"
 
 namespace talvo::HxAnalyticsService {
 
-/// Until this has been called, the service ignores records. The options are those of
+/// Starts the service. Until then it ignores all records. `options` are described in
 /// platform/HxAnalyticsManager.h.
 Running<void> initP(const Table& options);
 Running<void> send(const Value& record);
 Running<void> enableTracking(const Value& enable);
 
-/// Stores a value that goes with every page view from now on; an absent one removes it.
+/// Stores a value that is sent with every page view from now on. An absent value removes the key.
 Running<void> storeAppStateData(std::string_view key, const Value& value);
-/// The same with every value that the behaviour takes, until the key is stored again.
+/// Stores each value of the behaviour under this key, until the key is stored again.
 Running<void> storeAppStateDataB(std::string_view key, const AnyBehavior& value);
 
-/// Gives the promise's outcome, once it has sent the record that the table has for its status; a
-/// cancel's is "canceled".
+/// Returns a promise with the same outcome. When it resolves, sends the record that
+/// `recordsByStatus` has for the outcome's status, or for "canceled".
 AnyPromise sendAnalyticsP(const AnyPromise& promise, const Table& recordsByStatus);
 
-/// For the host: sends a record.
+/// Called by the host to send a record.
 void sendFromNative(Args values);
 
 }  // namespace talvo::HxAnalyticsService

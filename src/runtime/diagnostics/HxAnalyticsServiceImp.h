@@ -1,7 +1,7 @@
 #pragma once
 
-// The worker of runtime/diagnostics/HxAnalyticsService.h. What it knows of the device and the app
-// goes with every page view. Until it is initialised it ignores what it is sent.
+// The worker behind HxAnalyticsService.h. It adds facts about the device and the app to every page
+// view. Until `init` has been called, it ignores all records.
 
 #include "runtime/workers/Ask.h"
 
@@ -13,7 +13,7 @@ namespace HxAnalyticsServiceImp {
 
 void addTo(ModuleRegistry& registry);
 
-// What it can be asked; HxAnalyticsService.h says more.
+// The worker's requests, which HxAnalyticsService.h describes.
 inline constexpr Ask<void(Table options)> init{"init"};
 inline constexpr Ask<void(Table record)> send{"send"};
 inline constexpr Ask<void(Value enable)> enableTracking{"enableTracking"};

@@ -25,7 +25,7 @@ class HxAnalyticsServiceTest : public sim::Simulated {
     device.process().provide<HxPlatformInfo>(info);
   }
 
-  /// What was reported since the last call, a line each.
+  /// Returns the lines that were written since the last call.
   std::vector<std::string> takeLines() {
     world.runUntilQuiet();
     std::string text = LkFileUtils::readFile(path)[0].toText();
@@ -43,7 +43,7 @@ class HxAnalyticsServiceTest : public sim::Simulated {
 };
 
 TEST_F(HxAnalyticsServiceTest, ReportsPageViewsAndEvents) {
-  // Nobody listens yet.
+  // The service hasn't been started yet, so this is ignored.
   EXPECT_EQ(outcomeOf(HxAnalyticsService::send(
                 Table{{"eventName", "early"}, {"deviceOrientation", "upside down"}})),
             "data, true");

@@ -37,7 +37,8 @@ struct State final : ModuleState {
 
 State& state() { return Universe::current().state<State>(); }
 
-/// Tables and simple values only. What is met a second time, in a circle perhaps, stays empty.
+/// Copies a value for the report. Anything but tables and simple values is converted to text. A
+/// table that occurs a second time is left empty, since it may contain itself.
 class PlainCopier {
  public:
   Value copy(const Value& value) {
@@ -102,7 +103,7 @@ bool outputsAutomation() {
 
 void addLogProvider(Closeable* provider, SectionMaker section) {
   if (!provider) return;
-  // Not every provider closes before it goes.
+  // Not every provider is closed before it is destroyed.
   Event requests =
       logDataRequestE()->onDataE([weak = Weak(provider), section = std::move(section)] {
         if (Ref<Closeable> alive = weak.lock()) add(section);

@@ -1,15 +1,15 @@
 #pragma once
 
-// The diagnostic log: a report, made on demand, that gathers the state of the whole app into one
-// HTML page, for a user who reports a problem. Anything on any thread can contribute a section:
+// The diagnostic log: an HTML page with the state of the whole app, for a user who reports a
+// problem. It is created on demand. Objects on all threads can contribute a section:
 //
 //   HxDiagnosticLog::addLogProvider(this, [this] {
 //     return LogSection{"Uploads", "LkUploader", 400, Table{{"waiting", count_}}};
 //   });
 //
-// A section's body is a text, which is HTML and goes into the page as it is (escape what comes from
-// elsewhere), or a table of values, shown as nested lists. Behaviours and promises directly in that
-// table are given 8 seconds to bring their values.
+// A section's body is either HTML text or a table of values. The HTML is inserted unchanged, so
+// text from elsewhere has to be escaped. A table is shown as nested lists. It can directly contain
+// behaviours and promises, which have 8 seconds to provide their values.
 
 #include <functional>
 #include <optional>
@@ -24,7 +24,7 @@ namespace talvo {
 struct LogSection {
   std::string name;   ///< the heading
   std::string id;     ///< unique within a report; a later section replaces an earlier one
-  double weight = 0;  ///< lower ones come first
+  double weight = 0;  ///< sections are sorted by weight, the lowest first
   Value body;         ///< a text or a table
   bool outputForAutomation = false;
 };
@@ -32,47 +32,52 @@ struct LogSection {
 namespace HxDiagnosticLog {
 
 using SectionMaker = std::function<std::optional<LogSection>()>;
-/// Asks for a section whenever a report is made, until the provider closes.
+/// Calls `section` whenever a report is created, until `provider` closes.
 void addLogProvider(Closeable* provider, SectionMaker section);
-/// The same for as long as the thread lives.
+/// Like `addLogProvider`, but until the thread ends.
 void addLogSectionFunc(SectionMaker section);
-/// The calling thread's name as a section's id can hold it.
+/// Returns the calling thread's name in a form that can be part of a section's id.
 std::string threadInId();
-/// Sends at every request for sections.
+/// This event is sent whenever a report needs this thread's sections.
 Event logDataRequestE();
-/// Sends such a request to all threads.
+/// Asks all threads to send their sections.
 void sendDiagnosticLogRequest();
 
-/// Asks all threads for their statistics. Each thread's reach those who listen to the notification
-/// "receiveThreadStats": `threadName`, and in KiB `currentSize`, `peakSize` and `sizeAfterGC`.
+/// Asks all threads for their memory statistics. Each thread answers with the notification
+/// "receiveThreadStats" and a table, which has `threadName`, and `currentSize`, `peakSize` and
+/// `sizeAfterGC` in KiB.
 void requestThreadStats();
-/// Whether a developer wants reports to carry data for programs too.
+/// Returns whether a developer has chosen that reports also contain data for programs.
 bool outputsAutomation();
 
-/// Adds a section to the report that is being made.
+/// Adds a section to the report that is being created.
 Running<void> addSectionToLog(LogSection section);
-/// The section's body as plain values, once those that were still to come have had their time.
+/// Resolves with the section's body as plain values. If it contains behaviours or promises, this
+/// takes 8 seconds.
 Promise<Value> processLogSectionP(const LogSection& section);
 
 struct Report {
-  Promise<std::string, Value> page;  ///< in HTML, with the automation data or nothing
+  Promise<std::string, Value> page;  ///< its HTML, and the automation data or an absent value
   Behavior<double> progress;         ///< from 0 to 1
 };
+/// Creates a report, which takes 15 seconds.
 Report generateHtmlReportP(std::string_view appName);
 
-/// Loads a module on the log's worker, which may add requests of its own.
+/// Loads a module on the log's worker. The module can add handlers for further requests.
 Promise<bool> registerDiagnosticUtilityP(std::string_view moduleName);
-/// Sends such a request; ("data", false) when no utility has added it.
+/// Sends a request to a module that `registerDiagnosticUtilityP` has loaded. Resolves with false if
+/// no module handles this message.
 AnyPromise makeEnhancedRequestP(std::string_view message, Values values = {});
 
-/// A text, a number or a boolean.
+/// Returns whether the value is a text, a number or a boolean.
 inline bool isSimpleValue(const Value& value) noexcept {
   return value.isText() || value.isNumber() || value.isBoolean();
 }
-/// A table's entries whose key and value are simple; a simple value itself; else nothing.
+/// Returns a copy of a table without the entries whose value isn't simple. A simple value is
+/// returned unchanged. For all others the result is absent.
 Value shallowCopyOfSimpleValues(const Value& value);
 
-// Entries of a body that are shown in their own way.
+// These create entries for a section's table that are shown as charts or as HTML.
 
 Table sparkline(std::string_view title, const Table& numbers);
 Table boxAndWhisker(std::string_view title, const Table& numbers);
@@ -82,7 +87,7 @@ inline HxDiagnosticLogRingBuffer makeRingBuffer(HxDiagnosticLogRingBuffer::Optio
   return HxDiagnosticLogRingBuffer(std::move(options));
 }
 
-/// Lets this thread answer requests for its statistics; every worker does.
+/// Makes this thread answer requests for its statistics. Every worker calls this.
 void takePart();
 
 }  // namespace HxDiagnosticLog

@@ -23,7 +23,7 @@ struct ThreadStats {
   std::string item;
 };
 
-/// What has come in for the report that is being made.
+/// What has been collected for the current report.
 struct Collection final : ModuleState {
   static Collection& current() { return Universe::current().state<Collection>(); }
   void letGo() override { sections.clear(), automation.clear(); }

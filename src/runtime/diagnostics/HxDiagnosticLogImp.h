@@ -1,7 +1,7 @@
 #pragma once
 
-// The worker that collects the sections of the diagnostic log and makes its page; clients reach it
-// through HxDiagnosticLog.
+// The worker that collects the sections of the diagnostic log and creates its page. Clients use it
+// through HxDiagnosticLog.h.
 
 #include "runtime/workers/Ask.h"
 
@@ -13,18 +13,18 @@ namespace HxDiagnosticLogImp {
 
 void addTo(ModuleRegistry& registry);
 
-// What it can be asked.
+// The worker's requests.
 
 using Text = std::string_view;
 inline constexpr Ask<void(Text name, Text id, double weight, Value body, bool outputForAutomation)>
     addSectionToLog{"addSectionToLog"};
 inline constexpr Ask<void(Table stats)> receiveThreadStats{"receiveThreadStats"};
-/// The page, and the automation data or nothing.
+/// Creates a report. The answer is its HTML page, and the automation data or an absent value.
 inline constexpr Ask<Promise<std::string, Value>(std::optional<Text> appName)> generateHtmlReportP{
     "generateHtmlReportP"};
-/// In seconds.
+/// Returns how many seconds it takes to create a report.
 inline constexpr Ask<double()> reportingInterval{"reportingInterval"};
-/// Gives all that can be asked from then on.
+/// Loads a module. Returns the names of all messages that the worker answers from then on.
 inline constexpr Ask<Table(Text moduleName)> registerDiagnosticUtility{"registerDiagnosticUtility"};
 
 }  // namespace HxDiagnosticLogImp

@@ -10,15 +10,15 @@
 
 namespace talvo::HxDiagnosticLogPage {
 
-/// A section whose body is HTML by now, under its id.
+/// Sections by id. Their bodies have been converted to HTML.
 using Sections = std::map<std::string, LogSection, std::less<>>;
 
 std::string page(std::string_view appName, const Sections& sections);
-/// A section's table as nested lists.
+/// Converts a section's table to HTML, as nested lists.
 std::string renderBody(const Table& body);
-/// "75 seconds (1 minutes, 15 seconds)".
+/// Returns a duration as text, for example "75 seconds (1 minutes, 15 seconds)".
 std::string uptimeText(double seconds);
-/// The same table for programs to read: charts as their numbers.
+/// Converts a section's table to data for programs: charts become lists of numbers.
 Value automationData(const Value& body);
 
 }  // namespace talvo::HxDiagnosticLogPage

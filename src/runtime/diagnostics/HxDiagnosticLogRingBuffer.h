@@ -1,7 +1,6 @@
 #pragma once
 
-// The most recent rows of a few measured numbers, each column shown as a chart in the diagnostic
-// log:
+// Keeps the most recent rows of measured numbers. The diagnostic log shows each column as a chart:
 //
 //   HxDiagnosticLogRingBuffer transfers({.size = 200, .titles = {"seconds", "bytes"}});
 //   transfers.add({seconds, bytes});
@@ -22,17 +21,18 @@ class HxDiagnosticLogRingBuffer {
   struct Options {
     size_t size = 1000;                      ///< the most rows that are kept
     std::vector<std::string> titles;         ///< of the columns
-    bool accumulate = false;                 ///< each row adds the one before, for running totals
-    std::function<Values(Args)> mapFn = {};  ///< makes a row of what is added
+    bool accumulate = false;                 ///< adds up the rows, for running totals
+    std::function<Values(Args)> mapFn = {};  ///< converts what is added to a row
   };
   explicit HxDiagnosticLogRingBuffer(Options options) : options_(std::move(options)) {}
 
-  /// An absent value leaves a gap in its column.
+  /// Adds a row. An absent value leaves a gap in its column.
   void add(Values row);
-  /// A row that is worked out when it is first shown.
+  /// Adds a row that isn't calculated until it is shown for the first time.
   void addDeferred(std::function<Values()> row);
 
-  /// An entry for each column: "sparkline" or "boxAndWhisker". Raises an Error for any other kind.
+  /// Returns an entry for a section's table for each column. `kind` is "sparkline" or
+  /// "boxAndWhisker"; any other raises an Error.
   Values visualize(std::string_view kind);
 
  private:
@@ -43,7 +43,7 @@ class HxDiagnosticLogRingBuffer {
   void put(Row row);
 
   Options options_;
-  // The oldest first. Shared, since one that is worked out may add others.
+  // The oldest first. Shared pointers, since the calculation of a row may add others.
   std::deque<std::shared_ptr<Row>> rows_;
 };
 

@@ -9,7 +9,7 @@ namespace talvo::HxFileLogger {
 
 namespace {
 
-constexpr size_t kLongestName = 200;  // with its ending it fits everywhere
+constexpr size_t kLongestName = 200;  // short enough for all file systems, with its ending
 
 bool isHarmless(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '.' ||

@@ -7,12 +7,12 @@
 
 namespace talvo::HxFileLogger {
 
-/// Adds the line to the file of that name. Any text will do as a name. Raises an Error when the
-/// disk refuses.
+/// Adds a line to the log file with this name, which can be any text. Raises an Error if writing
+/// fails.
 void writeLine(std::string_view fileName, std::string_view line);
 
-/// Where those lines go. What could lead out of the folder, or has no place in the name of a file,
-/// is written as in a URI: "HxSync*" gives "HxSync%2A.log".
+/// Returns the path of the log file with this name. Characters that could lead out of the folder,
+/// or that file names can't contain, are escaped as in a URI: "HxSync*" gives "HxSync%2A.log".
 std::string pathOf(std::string_view fileName);
 
 }  // namespace talvo::HxFileLogger

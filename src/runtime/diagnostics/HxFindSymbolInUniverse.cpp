@@ -24,7 +24,8 @@ class Walk {
   void run(std::string path, const Value& root) {
     enqueue(std::move(path), root, 1);
     for (size_t next = 0; next < queue_.size() && !isOver_; next++) {
-      // The queue keeps every table until the end, so that none is taken for another.
+      // The queue keeps all tables alive until the end. Otherwise a new table could get the address
+      // of one that has been searched.
       const Entry entry = queue_[next];
       expand(entry);
     }

@@ -1,14 +1,14 @@
 #pragma once
 
-// Where is this value held? A developer's walk over the tables of a thread, breadth first, from the
-// roots that modules have registered:
+// For developers: finds where a value is held. It searches all tables of a thread, breadth first,
+// from the roots that modules have registered:
 //
 //   HxFindSymbolInUniverse::addRoot("openAlbums", [] { return state().openAlbums; });
 //   findContainers(album);  // {"_G/KV_value_openAlbums/", "KV_value_3"}
 //
-// A table's entries show as "KV_key" and "KV_value_" with the key behind it; the path is that of
-// the table, all the way from its root. Objects and functions are found but not looked into (leak
-// dumps list the live ones by class, see HxLeakCheck.h).
+// In the results, a key of a table is named "KV_key", and the value under it "KV_value_" followed
+// by the key. The path leads from the root to the table. Objects and functions are found, but their
+// contents aren't searched. (Leak dumps list the live objects by class, see HxLeakCheck.h.)
 
 #include <functional>
 #include <string>
@@ -18,14 +18,16 @@
 
 namespace talvo::HxFindSymbolInUniverse {
 
-/// Shows a value to every walk on this thread, for as long as the thread lives. What it holds may
-/// be written to a developer's disk: no secrets.
+/// Adds a root to all searches on this thread, until the thread ends. Its contents may be written
+/// to a developer's disk, so it must not contain secrets.
 void addRoot(std::string name, std::function<Value()> root);
 
-/// Called for each key and each value of a table. True ends the walk after this table.
+/// Called for each key and each value of a table. If it returns true, the search ends after this
+/// table.
 using Report =
     std::function<bool(const std::string& path, const std::string& label, const Value& value)>;
-/// A table that is held in several places is walked once, and reported in each.
+/// Reports everything that can be reached from the roots. A table that is held in several places is
+/// reported in each of them, but its contents only once.
 void iterateUniverse(const Report& report);
 
 struct Place {
@@ -33,10 +35,11 @@ struct Place {
   std::string name;
   bool operator==(const Place&) const = default;
 };
+/// Returns all places where the object is held.
 std::vector<Place> findContainers(const Value& object);
 
-/// The places in the container and in the tables right inside it, as a text; absent when there are
-/// none, false for a plain value.
+/// Returns, as text, where the object is held in the container and in the tables directly inside
+/// it. The result is absent if it isn't there, and false if `object` is a plain value.
 Value findObjectInContainer(const Value& object, const Value& container);
 
 }  // namespace talvo::HxFindSymbolInUniverse

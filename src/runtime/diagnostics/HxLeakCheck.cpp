@@ -43,7 +43,7 @@ std::string nameOf(std::string_view kind, const Object& object) {
   auto [found, isNew] = names.named.try_emplace(weak.identity(), State::Named{weak, 0});
   if (isNew) found->second.number = ++names.lastNumber;
   std::string name = formatText("%s_%d_", kind, found->second.number);
-  // Not the object's own text: of a blob that would be all of its bytes.
+  // Uses the class name, not `toText`, which for a blob gives all of its bytes.
   for (char c : object.className())
     if (c == '_' || (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'))
       name += c;
@@ -55,7 +55,7 @@ std::string nameOf(const Value& value) {
     case Value::Kind::text:
       return std::string(value.text().substr(0, kLongestName));
     case Value::Kind::table:
-      // A table can't be remembered without being kept, but it stays in its place.
+      // Tables can't be held weakly, but their address never changes.
       return formatText("table_%d_table", reinterpret_cast<uintptr_t>(value.identity()));
     case Value::Kind::function:
       return nameOf(value.kindName(), *value.function().body());
@@ -113,7 +113,7 @@ void addLiveObjects(Dump& dump) {
     objects[object->className()].push_back(object);
   for (const auto& [name, all] : objects) {
     const std::string path = "registry/KV_value_" + std::string(name) + "/";
-    // The oldest first: its label stays.
+    // The oldest first, so that it has the same label in the next dump.
     for (size_t i = all.size(); i-- > 0;) {
       const Object& object = *all[i];
       const char* kind = dynamic_cast<const FunctionBody*>(&object) ? "function" : "userdata";
@@ -122,7 +122,7 @@ void addLiveObjects(Dump& dump) {
   }
 }
 
-/// Lets go of what is only cached, until nothing changes any more.
+/// Frees cached data, until this makes no more difference or the limit of rounds is reached.
 void collect(double limit) {
   Universe& universe = Universe::current();
   size_t before = 0;
@@ -201,7 +201,7 @@ std::string dumpThisUniverseWithOptions(const Table& options) {
         });
     addLiveObjects(dump);
   }
-  // In one piece, since other threads append to the same file.
+  // Written in one piece, since other threads append to the same file.
   universe.process().use<Files>().openToAppend(path)->write(dump.text());
   return path;
 }

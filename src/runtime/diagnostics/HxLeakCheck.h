@@ -1,12 +1,12 @@
 #pragma once
 
-// What lives longer than it should? A developer's dumps of all threads into one text file, made
-// again and again, so that two of them can be compared.
+// For developers: finds objects that live longer than they should. It writes what all threads hold
+// to a text file, again and again, so that two of these dumps can be compared.
 //
-// Each line has four fields with tabs between them: the path (left out where it is that of the line
-// before), the label, the kind of the value and its name. First come the values that a walk finds
-// (HxFindSymbolInUniverse.h), then under "registry" the live objects: how many there are of each
-// class, and each one. An object keeps its name for as long as it lives.
+// Each line has four fields, separated by tabs: the path (empty if it is the same as in the line
+// before), the label, the kind of the value, and its name. First come the values that a search
+// finds (HxFindSymbolInUniverse.h). Then come the live objects, under "registry": their number for
+// each class, and each object. An object has the same name in all dumps.
 //
 // Distribution builds write no dumps.
 
@@ -17,22 +17,24 @@
 
 namespace talvo::HxLeakCheck {
 
-/// Begins to dump all threads every 15 seconds, each time into a new file; called again, it stops.
+/// Starts to dump all threads every 15 seconds, each time into a new file. When called again,
+/// stops.
 void begin();
 bool isWalking();
 
-/// Dumps the calling thread and gives the file's path. The options:
-///   filePath               a file to append to; else a new one in the caches folder
+/// Dumps the calling thread, and returns the file's path. The options:
+///   filePath               a file to append to; by default a new one in the caches folder
 ///   prefix                 a text in front of every path
-///   gc_limit               how often to let go of what is only cached, at most
+///   gc_limit               first frees cached data, in at most this many rounds
 ///   isInitiatingUniverse   also writes the time
 ///   omit_universe          writes only how much memory is in use
 /// Raises an Error when it can't write, and in distribution builds.
 std::string dumpThisUniverseWithOptions(const Table& options = {});
-/// Asks every other thread to do the same with these options, and its name as the prefix.
+/// Asks every other thread to dump itself with these options, and with its name as the prefix.
 void dumpAllUniverses(const Table& options);
 
-/// Lets this thread answer such requests, also as the message below; every worker does.
+/// Makes this thread answer requests for a dump, and the message `debug_dumpUniverse`. Every worker
+/// calls this.
 void takePart();
 inline constexpr Ask<void(std::optional<Table> options)> debug_dumpUniverse{"debug_dumpUniverse"};
 

@@ -27,7 +27,8 @@ bool isAction(const Value& value) {
 void print(std::string_view line) { Universe::current().process().print(line); }
 
 bool isMatchAnywhere(std::string_view pattern, std::string_view name) {
-  // Where in the name the part of the pattern that was read so far may end.
+  // ends[i] says whether the pattern, as far as it has been read, matches a text that ends before
+  // name[i].
   std::vector<bool> ends(name.size() + 1, true);
   for (char c : pattern) {
     std::vector<bool> next(name.size() + 1, false);
@@ -77,7 +78,7 @@ class LoggerRegistry final : public ModuleState {
         std::ranges::count_if(loggers_, [](const auto& entry) { return bool(entry.second); }));
   }
 
-  /// Whether this is the first time.
+  /// Returns whether this traceback is new, and remembers it.
   bool meet(const std::string& traceback) { return seen_.insert(traceback).second; }
 
   void letGo() override { configured_.clear(); }

@@ -1,22 +1,24 @@
 #pragma once
 
-// Loggers for long traces, which developers switch on; all else goes to core/LkLogging.h. They are
-// silent unless the section `loggers` of the configuration, or code, says otherwise:
+// Loggers for detailed traces, which developers switch on. For everything else see
+// core/LkLogging.h. All loggers are off, unless the configuration's section `loggers`, or code,
+// switches them on:
 //
 //   loggers = { ["HxSync*"] = "debug", HxImport = { logLevel = "info", action = "logfile" } }
 //
-// A name there is a pattern: "*" stands for one or more characters and "?" for one or none, and
-// what matches may lie anywhere in a logger's name. A new logger takes over what the longest
-// registered name that matches its own has switched on.
+// Each name in this section is a pattern, which can match any part of a logger's name. "*" stands
+// for one or more characters, "?" for one or none. A new logger takes its settings from the
+// existing logger whose name, as a pattern, matches its own. If there are several, the longest name
+// counts.
 //
 //   Ref<HxLogger> logger = HxLogger::get("HxSyncAgent");
 //   logger->debug("merged", documentId, overlay);
 //   logger->infof("%d documents in %.1f s", count, seconds);
 //
-// A level that is off costs a comparison. Each level that is on has an action: "print", "traceback"
-// (prints the stack as well), "traceback_once" (only once for each way that leads here), "logfile"
-// (adds to the file of the logger's name, see HxFileLogger), or a function that gets the line.
-// Whatever goes wrong in an action stays in it.
+// A level that is off costs almost nothing. Each level that is on has an action: "print",
+// "traceback" (also prints the stack), "traceback_once" (the same, but only once for each stack),
+// "logfile" (writes to the log file with the logger's name, see HxFileLogger.h), or a function that
+// is called with the line. Errors in an action don't reach the code that logs.
 //
 // Each thread has its own loggers.
 
@@ -32,24 +34,26 @@ class HxLogger final : public Object {
  public:
   enum class Level : uint8_t { fatal, error, warn, info, debug, trace };
 
-  /// The thread's logger of that name. It is forgotten when nobody holds it any more.
+  /// Returns this thread's logger with this name, and creates it if necessary. It is destroyed when
+  /// nobody holds it any more.
   static Ref<HxLogger> get(std::string_view name = "(default)");
-  /// Prints how many there are.
+  /// Prints the number of this thread's loggers.
   static void reportMemoryUsage();
 
-  /// Silent, and known to nobody; everybody else calls `get`.
+  /// Only used by `get`, which everybody else calls. The new logger is off.
   explicit HxLogger(std::string_view name) : name_(name) {}
 
   void disable() noexcept { actions_ = {}; }
-  /// One action for all levels; or a table of actions by the levels' names, where those left out
-  /// are off. Raises an Error for an unknown action.
+  /// Sets the action of all levels, or a table of actions by the levels' names. Levels that aren't
+  /// in the table are off. Raises an Error for an unknown action.
   void enable(const Value& actions);
-  /// The name of the last level that is on; or a record of it as `logLevel`, the `action`, and
-  /// actions for single levels under their names. What isn't valid is told on the console, and
-  /// changes nothing.
+  /// Applies an entry of the configuration: the name of the most detailed level that is on, or a
+  /// table. The table has this name as `logLevel`, an `action`, and perhaps other actions for
+  /// single levels under their names. An invalid entry changes nothing, and is reported on the
+  /// console.
   void configure(const Value& configuration);
   void saveConfiguration() { saved_.push_back(actions_); }
-  /// Raises an Error when none is saved.
+  /// Restores the configuration that was saved last. Raises an Error if there is none.
   void restoreConfiguration();
 
   bool isOn(Level level) const noexcept { return !actions_[index(level)].isAbsent(); }
@@ -58,7 +62,7 @@ class HxLogger final : public Object {
   void log(Level level, const T&... values) {
     if (isOn(level)) write(level, Values{Value(values)...});
   }
-  /// The format is that of core/Format.h. Values that don't fit are told on the console.
+  /// `format` is described in core/Format.h. If the values don't fit, the console says so.
   template <class... T>
   void logf(Level level, std::string_view format, const T&... values) {
     if (isOn(level)) writeFormatted(level, format, Values{Value(values)...});
@@ -89,14 +93,15 @@ class HxLogger final : public Object {
     logf(Level::fatal, format, values...);
   }
 
-  /// A function that logs at the level if that is on now, and otherwise does nothing. `quickf`'s
-  /// takes a format first.
+  /// Returns a function that logs its arguments at this level. If the level is off now, that
+  /// function never does anything. The function that `quickf` returns takes a format first.
   Function quick(Level level);
   Function quickf(Level level);
-  /// For methods as functions, whose first argument is their object: when trace is on now, a
-  /// function that logs the name and the other arguments before it calls the method.
+  /// Wraps a method, which is a function whose first argument is its object. If trace is on now,
+  /// returns a function that logs the method's name and its other arguments, and then calls the
+  /// method. Otherwise returns the method itself.
   Function wrapMethodWithTrace(std::string methodName, const Function& method);
-  /// The same for a table of methods by name.
+  /// Returns a copy of a table of methods, with each of them wrapped by `wrapMethodWithTrace`.
   Table wrapMethodsWithTrace(const Table& methods);
 
   std::string_view className() const noexcept override { return "HxLogger"; }

@@ -37,7 +37,7 @@ class HxLoggerTest : public sim::Simulated {
     logger.error("e", Value(), "f");
     logger.fatal("g");
   }
-  /// The last level that is on; "none".
+  /// Returns the most detailed level that is on, or "none".
   static std::string lastLevel(std::string_view name) {
     constexpr const char* kNames[] = {"none", "fatal", "error", "warn", "info", "debug", "trace"};
     Ref<HxLogger> logger = HxLogger::get(name);

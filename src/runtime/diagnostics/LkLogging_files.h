@@ -1,20 +1,20 @@
 #pragma once
 
-// Named logs (core/LkLogging.h) that write into files, where HxFileLogger has them:
+// Named logs (core/LkLogging.h) that write to log files (HxFileLogger.h):
 //
 //   LkLogging::makeDefaultLogWithFile("HxImport", "import").setLevel(LkLogging::INFO);
 //   LkLogging::makeDatedLogWithFile("HxImport", "import-%s", "%Y-%m-%d");
 //
-// A line has the time, the level and the message. What the disk refuses is lost.
+// Each line has the time, the level and the message. Lines that can't be written are lost.
 
 #include "core/LkLogging.h"
 
 namespace talvo::LkLogging {
 
-/// The log of that name as if it were new, but that it writes into the file.
+/// Returns the log with this name. It has its default settings, but now writes to the file.
 Log& makeDefaultLogWithFile(std::string_view name, std::string_view fileName);
-/// The same with a file for each date. The date stands in place of %s in the file's name; the
-/// pattern is that of `strftime`.
+/// Like `makeDefaultLogWithFile`, but with a new file for each date. The date replaces the %s in
+/// the file's name. `datePattern` is its format, as for `strftime`.
 Log& makeDatedLogWithFile(std::string_view name, std::string_view fileName,
                           std::string_view datePattern);
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// One thing that a worker can be asked, declared once for both sides:
+// `Ask` declares a request that a worker answers. Client and worker share the declaration:
 //
 //   inline constexpr Ask<Table(std::string_view id, std::string_view slot)> docValue{"docValue"};
 //
@@ -9,9 +9,9 @@
 //     return store->docValue(id, slot);
 //   });
 //
-// Several values are declared as Promise<A, B>, answers that go on as a Behavior or an Event, no
-// answer but the end as void. Arguments, handlers and answers that don't fit don't compile. The
-// values of a message declared as {"storeTokens", kSecret} never reach a log.
+// An answer with several values is declared as Promise<A, B>, a stream of answers as a Behavior or
+// an Event, and an answer without a value as void. Arguments, handlers and answers of other types
+// don't compile. A message declared as {"storeTokens", kSecret} never shows its values in a log.
 
 #include "reactive/LkPromises.h"
 #include "reactive/LkReactive.h"
@@ -20,7 +20,8 @@ namespace talvo {
 
 inline constexpr bool kSecret = true;
 
-/// Names a message. The values of a secret one reach no log, nor do those of its answers.
+/// The name of a message. If it is secret, neither its values nor those of its answers appear in a
+/// log.
 struct MessageName {
   template <std::convertible_to<std::string_view> T>
   MessageName(const T& name) : name(name) {}
@@ -33,7 +34,7 @@ struct MessageName {
   bool isSecret = false;
 };
 
-/// A message with its values, to be answered by an R.
+/// A request: a message with its values. R is the type of the answer.
 template <class R>
 struct Asked {
   MessageName name;
@@ -51,14 +52,14 @@ struct Ask<R(P...)> {
   }
 };
 
-/// Whether answers go on until somebody ends them.
+/// Whether R is a stream of answers, which continues until one side ends it.
 template <class R>
 concept Stream = std::convertible_to<R, Event>;
 
 template <class R>
 using AnswerAs = typename detail::PromisedFor<R, void>::Type;
 
-/// Whether a handler takes what is asked, needs nothing else, and gives an R.
+/// Whether F can handle a request with parameters P and an answer of type R.
 template <class F, class R, class... P>
 concept Answers = Callback<F> && detail::takesAll<Declared<P>...>(
     std::type_identity<ParametersOf<F>>(),

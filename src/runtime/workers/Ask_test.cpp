@@ -17,7 +17,7 @@ constexpr Ask<Behavior<int>(Text id)> countB{"countB"};
 constexpr Ask<Event()> changes{"changes"};
 constexpr Ask<Text(Text token)> setToken{"setToken", kSecret};
 
-// What doesn't fit doesn't compile.
+// Requests and handlers of the wrong types don't compile.
 
 template <class A, class... T>
 concept CanAsk = requires(const A& ask, T... values) {

@@ -52,13 +52,13 @@ class Workers {
   }
 
  private:
-  /// The lives of an id: the first has the thread, the others wait for it to end.
+  /// The workers of one id. The first one has the thread; the others wait until it has ended.
   using Lives = std::deque<std::shared_ptr<Worker>>;
 
   /// Whether the calling thread is the worker's own.
   static bool isOn(const Worker& worker) { return Universe::current().name() == worker.id; }
 
-  // Under the lock.
+  // These functions are called while `mutex_` is locked.
 
   std::shared_ptr<Worker> workerFor(const std::string& id) {
     auto found = workers_.find(id);
@@ -88,7 +88,7 @@ class Workers {
     Universe::current().requestEnd();
   }
 
-  // On the worker's thread.
+  // These functions run on the worker's thread.
 
   void begin(const std::shared_ptr<Worker>& worker) {
     HxRequestDispatcher::serveThisThread();
@@ -117,14 +117,15 @@ class Workers {
     (*init)(end == id.npos ? Value() : Value(id.substr(end + kSeparator.size())));
   }
 
-  /// Only the last release counts: what lies before it was asked by somebody who came and left.
+  /// Ends the worker when all its requests are answered, if it has no clients. If more `release`
+  /// messages are on their way, the last of them decides.
   void endWhenDone(const std::shared_ptr<Worker>& worker) {
     using enum HxRequestDispatcher::Cancelable;
     HxRequestDispatcher::whenAllAreAnswered(yes, [this, worker] {
       std::scoped_lock lock(mutex_);
       if (worker->clients == 0 && worker->releases == 0) end(*worker);
     });
-    // What can be canceled goes with whoever asked for it.
+    // If the process is ending, requests that can be canceled don't keep the worker running.
     HxRequestDispatcher::whenAllAreAnswered(no, [this, worker] {
       std::scoped_lock lock(mutex_);
       if (worker->releases > 0) return;
@@ -147,7 +148,8 @@ class Workers {
     });
   }
 
-  /// On any thread: nothing of the worker's is left.
+  /// Called when the worker's thread has gone, on any thread. Starts the next worker with this id
+  /// that is needed.
   void ended(const std::string& id) {
     std::scoped_lock lock(mutex_);
     Lives& lives = workers_.at(id);

@@ -1,18 +1,18 @@
 #pragma once
 
-// How a thread reaches a worker. The process runs one thread for each worker id, whoever asks for
-// it: it starts with the first processor of that id, and ends after the last one has gone and all
-// that was asked of it is done. Who comes while a worker is ending gets the next one, which starts
-// when the old one's thread is gone. So two threads never work on the same files.
+// A thread's connection to a worker thread. The process runs one thread for each worker id, which
+// all clients share. It starts with the first HxMessagingProcessor of this id. It ends when the
+// last one has gone and all requests are done. If a client comes while the worker is ending, the
+// next worker starts as soon as the old one's thread has gone. So two threads never work on the
+// same files.
 //
-// When the main thread has gone, the process ends (core/Process.h). Workers go on until all that
-// was accepted is done, for which they may need one another. Then only those are left that hold
-// themselves or one another: they end one after another, whoever holds others first, and none
-// starts any more.
+// When the main thread has gone, the process ends (core/Process.h). The workers first finish all
+// accepted requests, for which they may need one another. Workers that are still running after that
+// only hold themselves or one another. They are ended one by one, and no new worker starts.
 //
-// A worker's id is the name of its init module (core/ModuleRegistry.h); or that, " :: " and an
-// argument, with which the module's function "initMessageProcessor" is called before the first
-// request.
+// A worker's id is the name of its init module (core/ModuleRegistry.h), or that name with an
+// argument: "Name :: argument". If the module has a function "initMessageProcessor", it is called
+// with this argument before the first request.
 
 #include "core/Mailbox.h"
 #include "core/Ref.h"
@@ -21,24 +21,26 @@ namespace talvo {
 
 class Worker;
 
-/// Keeps its worker for as long as it exists.
+/// Keeps the worker running for as long as this object exists.
 class HxMessagingProcessor final : public Object {
  public:
-  /// ":self:" is the calling thread itself. Raises an Error when the system has no room for another
-  /// thread.
+  /// Connects to the worker with this id, and starts it if necessary. ":self:" is the calling
+  /// thread itself. Raises an Error if the system can't start another thread.
   static Ref<HxMessagingProcessor> createForId(std::string_view id);
   explicit HxMessagingProcessor(std::shared_ptr<Worker> worker) : worker_(std::move(worker)) {}
   ~HxMessagingProcessor() override;
 
-  /// A request that the worker can't answer any more, or never could because its init module
-  /// failed, is answered as orphaned.
+  /// Sends a message to the worker. A request is answered as orphaned if the worker has ended
+  /// before answering it, or if its init module has failed.
   void send(Message message);
 
-  /// The worker takes no more clients: who comes next gets a fresh one once these have left.
+  /// From now on the worker accepts no new clients. They get a new worker, which starts when the
+  /// current clients have left.
   void retire();
   bool isRetired() const;
 
-  /// Calls, from any thread, once the process ends and no worker is left that could need anything.
+  /// Calls `action` when the process is ending and no worker is left. The call may come from any
+  /// thread.
   static void whenAllHaveEnded(Process& process, std::function<void()> action);
 
   std::string_view className() const noexcept override { return "HxMessagingProcessor"; }

@@ -8,7 +8,7 @@ namespace {
 
 constexpr double kLongestSlot = 15;  // seconds
 
-/// A slot for as long as it isn't closed; dropping it closes it soon.
+/// Holds a slot until it is closed. If it is dropped, it closes soon after.
 class Turn final : public Closeable {
  public:
   explicit Turn(HxRateLimiter* limiter) : limiter_(limiter) {

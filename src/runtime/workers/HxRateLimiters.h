@@ -1,10 +1,10 @@
 #pragma once
 
-// Rate limiters: work waits until few enough tasks run.
+// Rate limiters, which limit how many tasks run at the same time.
 //
-// A limiter takes what was queued and runs it while fewer tasks than its maximum hold a slot. A
-// slot is free again when its task has finished, and after 15 seconds in any case, so that one that
-// hangs doesn't hold up the others for ever.
+// A limiter starts queued jobs while fewer tasks than its maximum hold a slot. A slot becomes free
+// when its task has finished, and after 15 seconds in any case. So a task that hangs doesn't block
+// the others for ever.
 //
 //   auto reads = HxRateLimiters::makeRateLimiter(HxQueueing::Order::oldestFirst, 3);
 //   Promise<Table> photo = reads->enqueueP([store, id] { return store->photoP(id); });
@@ -20,12 +20,13 @@ namespace talvo {
 
 class HxRateLimiter final : public Object {
  public:
-  /// See HxRateLimiters for how to make one.
+  /// Only called by the functions of HxRateLimiters, which create limiters.
   HxRateLimiter(HxQueueing::Order order, size_t maxConcurrent, Ref<HxRateLimiter> superior);
   std::string_view className() const noexcept override { return "HxRateLimiter"; }
 
-  /// Calls the function when its turn comes, unless nobody wants the promise any more, and gives
-  /// the outcome of what it returns. It holds a slot until that is there.
+  /// Queues `fn`, and calls it when a slot is free. If nobody needs the promise any more by then,
+  /// `fn` isn't called. Resolves with the outcome of what `fn` returns, and holds the slot until
+  /// then.
   template <Callback F>
   PromisedBy<F> enqueueP(F fn) {
     return turnP()->mapDataP([fn = std::move(fn), alive = Ref(this)](Ref<Closeable> turn) mutable {
@@ -35,11 +36,12 @@ class HxRateLimiter final : public Object {
     });
   }
 
-  // For those who see to their slots themselves.
+  // For callers that take and free their slots themselves.
 
-  /// A job may take a slot. One that takes none lets the next go on at once.
+  /// Queues a job. When it is called, it can take a slot with `startedTask`. If it doesn't, the
+  /// next job starts immediately.
   void enqueueTask(std::function<void()> job);
-  /// Takes a slot for the task, unless it has one. Any address can stand for a task.
+  /// Takes a slot for the task, unless it has one already. Any address can identify a task.
   void startedTask(const void* task);
   void finishedTask(const void* task);
 
@@ -50,10 +52,10 @@ class HxRateLimiter final : public Object {
   std::optional<Job> nextJob();
 
   const size_t maxConcurrent_;
-  const Ref<HxRateLimiter> superior_;  // of a pair's second limiter
-  Weak<HxRateLimiter> inferior_;       // of its first one
+  const Ref<HxRateLimiter> superior_;  // only in `low` of a pair: its `high`
+  Weak<HxRateLimiter> inferior_;       // only in `high` of a pair: its `low`
   HxQueueing::Queue<Job> jobs_;
-  std::map<const void*, HxTimer::Alarm> slots_;  // by task, until they are free in any case
+  std::map<const void*, HxTimer::Alarm> slots_;  // by task; the alarm frees the slot
   bool isRunning_ = false;
 };
 
@@ -63,7 +65,7 @@ Ref<HxRateLimiter> makeRateLimiter(HxQueueing::Order order, size_t maxConcurrent
 
 struct Pair {
   Ref<HxRateLimiter> high;
-  /// Starts a job only while no job of the other waits or holds a slot.
+  /// Only starts jobs while `high` has no waiting jobs and no occupied slots.
   Ref<HxRateLimiter> low;
 };
 Pair makeDualRateLimiters(HxQueueing::Order order, size_t maxConcurrent);

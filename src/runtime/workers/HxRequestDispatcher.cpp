@@ -15,7 +15,7 @@ namespace {
 /// A request that is being answered.
 struct Task {
   explicit Task(Message&& message) : message(std::move(message)) {}
-  /// For one that is answered later: its values are gone by then.
+  /// Keeps a request that is answered later, without its values.
   static std::shared_ptr<const Task> keep(Task&& task) {
     task.message.values = PlainValues::named(task.name());
     return std::make_shared<const Task>(std::move(task));
@@ -24,7 +24,7 @@ struct Task {
   std::string_view name() const noexcept { return message.name(); }
   bool isCanceled() const noexcept { return message.request->isCanceled; }
 
-  /// False when nobody wants the answer any more.
+  /// Sends an answer. Returns false if the client doesn't want it any more.
   bool send(Message::Status status, std::string_view selector, Args values) const {
     if (isCanceled()) return false;
     Message answer(Message::Kind::response);
@@ -34,7 +34,8 @@ struct Task {
     try {
       answer.values = PlainValues::named(selector, values);
     } catch (const Error& error) {
-      // What can't travel is the handler's fault, and the client's to know.
+      // The handler has returned a value that can't be sent to another thread. The client gets an
+      // error.
       answer.values = PlainValues::named("error", Value(error.message()));
     }
     return message.request->client->post(std::move(answer));
@@ -75,7 +76,7 @@ class Dispatcher final : public ModuleState {
     HxRequestDispatcher::Handler handler;
     HxRequestDispatcher::Cancelable cancelable;
   };
-  // Shared with the call, in which a handler may replace itself.
+  // Shared pointers, because a handler may replace itself while it runs.
   std::map<std::string, std::shared_ptr<const Registration>, std::less<>> handlers_;
   std::map<std::string, HxRequestDispatcher::RequestStats, std::less<>> stats_;
   std::vector<Ref<Closeable>> deferredCloses_;
@@ -155,7 +156,7 @@ class Dispatcher final : public ModuleState {
     closeDeferred();
   }
 
-  /// In the log, with the first values unless they are secret.
+  /// Writes an event to the log, with the first values unless they are secret.
   void note(std::string_view event, const Task& task, Args values = {},
             Log::Level level = Log::Level::DEBUG) {
     if (level < log_.level()) return;
@@ -229,7 +230,7 @@ class Dispatcher final : public ModuleState {
 
   void answerWithNode(const std::shared_ptr<const Task>& task, const Event& node) {
     const Request* key = task->message.request.get();
-    // A node that ends while we begin to listen has been answered when this returns.
+    // Added before listening: if the node ends meanwhile, the listener below removes this again.
     pending_[key] = {task, {}, node, {}};
     auto update = [this, task](std::string_view selector, Args values) {
       note(selector == "data" ? "sending event node update" : "sending event node ERROR", *task,

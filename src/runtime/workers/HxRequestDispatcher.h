@@ -1,17 +1,20 @@
 #pragma once
 
-// The worker's side of messages: an init module registers a handler for each message that its
+// The worker's side of requests: an init module registers a handler for each message that its
 // worker answers.
 //
 //   HxRequestDispatcher::onMessage(albumTitle, [store](Uuid id) { return store->albumTitle(id); });
 //
-// Handlers take typed parameters (core/Call.h). What they return is the answer: a plain value,
-// several as Values, nothing (the client gets true), an Outcome; a promise, whose outcome is the
-// answer; an event or a behaviour, whose every value is one more answer until it ends. What they
-// throw is an error answer.
+// Handlers take typed parameters (core/Call.h). The answer depends on what the handler returns:
+// - a plain value, several as Values, or an Outcome: these are the answer;
+// - nothing: the client gets true;
+// - a promise: its outcome is the answer;
+// - an event or a behaviour: each of its values is sent as an answer, until it ends.
 //
-// Requests are handled one at a time in the order in which they came. When the client doesn't want
-// an answer any more, the promise's action or the node is closed.
+// If the handler throws, the client gets an error.
+//
+// Requests are handled one at a time, in the order in which they arrive. If the client cancels a
+// request, the worker stops waiting for the promise, or closes the event or behaviour.
 
 #include "core/HxCloseSupport.h"
 #include "reactive/LkPromises.h"
@@ -20,7 +23,7 @@
 
 namespace talvo {
 
-/// What a handler gives for a request.
+/// The answer of a handler.
 class Answer {
  public:
   /// True, for a handler that returns nothing.
@@ -63,19 +66,20 @@ Handler handlerOf(F callable) {
   };
 }
 
-/// Registers a handler, in place of an earlier one for the message (Ask.h). A request that its
-/// client has canceled before its turn is skipped.
+/// Registers a handler for a message (Ask.h), and replaces an earlier one. It isn't called for
+/// requests that have been canceled before their turn.
 template <class R, class... P, Answers<R, P...> F>
 void onMessage(const Ask<R(P...)>& message, F handler) {
   onMessageDo({message.name, handlerOf(std::move(handler))});
 }
-/// The same for what has to be done once it was asked for, such as writing.
+/// Like `onMessage`, but for requests that have to be carried out even if they are canceled, such
+/// as writing.
 template <class R, class... P, Answers<R, P...> F>
 void onMessageNoCancel(const Ask<R(P...)>& message, F handler) {
   onMessageDo({message.name, handlerOf(std::move(handler)), Cancelable::no});
 }
 
-// The same for messages that are only known when the program runs.
+// `onMessage` and `onMessageNoCancel` for messages whose names are only known at runtime.
 
 template <Callback F>
 void onMessage(std::string_view message, F handler) {
@@ -86,12 +90,12 @@ void onMessageNoCancel(std::string_view message, F handler) {
   onMessageDo({message, handlerOf(std::move(handler)), Cancelable::no});
 }
 
-/// For handlers: closes the object as soon as the answer has been sent.
+/// Called by a handler to close an object as soon as the answer has been sent.
 void deferredClose(Ref<Closeable> object);
 
 std::vector<std::string> getInstalledMessages();
 
-/// Counts requests and their times, for the diagnostic log.
+/// From now on, counts this thread's requests and measures their times, for the diagnostic log.
 void enableDiagnosticLogForRequestStats();
 struct RequestStats {
   unsigned count = 0;
@@ -101,16 +105,16 @@ struct RequestStats {
   double max = 0;
   double total = 0;
 };
-/// Empty unless they are counted.
+/// This thread's statistics by message. Empty unless they have been enabled.
 const std::map<std::string, RequestStats, std::less<>>& requestStats();
 
-/// Makes the calling thread answer requests; every worker does so before its init module loads.
+/// Makes the calling thread answer requests. Every worker does this before it loads its init
+/// module.
 void serveThisThread();
-/// Lets requests wait, in their order, until the promise has resolved: for a worker that can't work
-/// as yet.
+/// Delays all requests until the promise has resolved, for a worker that isn't ready yet.
 void holdUntil(const AnyPromise& ready);
-/// Calls once every answer that a promise owes has been sent; or, with `no`, every one that can't
-/// be canceled.
+/// Calls `action` when no request is waiting for a promise any more. With `no`, only those requests
+/// count that can't be canceled.
 void whenAllAreAnswered(Cancelable which, std::function<void()> action);
 
 }  // namespace HxRequestDispatcher

@@ -1,7 +1,6 @@
 #pragma once
 
-// The echo worker: answers in every way that a worker can, for tests of messaging and of what lies
-// between a client and its worker.
+// The echo worker, for tests of messaging. It answers in every way that a worker can:
 //
 //   echo(values...)            the number of values, then the values
 //   echoDelay(seconds, value)  the value, after a while

@@ -14,7 +14,7 @@ namespace {
 constexpr const char* kOrphaned = "Request was orphaned by worker thread";
 constexpr const char* kUnknownError = "< Unknown Error >";
 
-/// Whoever waits for answers.
+/// Receives the answers to a request.
 class Recipient {
  public:
   virtual void handleResponse(Message::Status status, std::string_view selector,
@@ -24,14 +24,14 @@ class Recipient {
   ~Recipient() = default;
 };
 
-/// What every request is sent as: it leads the answers to whoever waits for them.
+/// A request that has been sent. It leads the answers to their recipient.
 struct SentRequest final : Request {
   SentRequest(std::shared_ptr<Mailbox> client, Recipient* recipient)
       : Request(std::move(client)), recipient(recipient) {}
   Recipient* recipient;  // null once no answer is expected; for the client's thread only
 };
 
-/// This thread's processors by worker id, and the way of answers to their recipients.
+/// This thread's processors by worker id. Passes answers to their recipients.
 struct Client final : ModuleState {
   explicit Client(Universe& universe)
       : mailbox(universe.mailbox()), log(LkLogging::log("HxWorkerThread :: requestE")) {
@@ -47,8 +47,8 @@ struct Client final : ModuleState {
   Log& log;
 };
 
-/// What its owner asks of a worker, once. From then on until the last answer has come, dropping
-/// this cancels the request.
+/// Sends one request to a worker. Destroying this object cancels the request, unless the last
+/// answer has arrived.
 class HostRequest {
  public:
   explicit HostRequest(Ref<HxMessagingProcessor> processor) : processor_(std::move(processor)) {}
@@ -62,7 +62,7 @@ class HostRequest {
     processor_->send(std::move(request));
   }
 
-  /// The last answer has come.
+  /// Called when the last answer has arrived.
   void finish() noexcept {
     sent_->recipient = nullptr;
     processor_ = nullptr;
@@ -105,7 +105,7 @@ class RequestPromiseResolver final : public PromiseResolver, private Recipient {
  private:
   void handleResponse(Message::Status status, std::string_view selector,
                       const Values& values) override {
-    // Closing cancels a request that would give more.
+    // If more answers may follow, this stays unfinished, so that closing cancels the request.
     if (status != Message::Status::update) request_.finish();
     if (status == Message::Status::orphaned) {
       resolvePromise(Outcome::error(kOrphaned));
@@ -120,11 +120,11 @@ class RequestPromiseResolver final : public PromiseResolver, private Recipient {
     MessageName message;
     Values values;
   };
-  std::unique_ptr<Unsent> unsent_;  // apart, since many requests may wait for their answers
+  std::unique_ptr<Unsent> unsent_;  // separate, to save memory once it has been sent
   HostRequest request_;
 };
 
-/// Posts the answers to its source, which keeps it.
+/// Posts the answers to `source`, which keeps this object.
 class EventRequest final : public Closeable, private Recipient {
  public:
   EventRequest(const SourceEvent& source, const Ref<HxMessagingProcessor>& processor,
@@ -179,13 +179,13 @@ AnyPromise makeRequestP(const Ref<HxMessagingProcessor>& processor, MessageName 
 
 }  // namespace
 
-/// The one processor that the handles of a name share on this thread, with its one ready request.
+/// The processor that all handles to the same worker share on this thread.
 class SharedProcessor final : public Object {
  public:
   static Ref<SharedProcessor> get(const std::string& id) {
     auto& processors = Client::current().processors;
     auto found = processors.find(id);
-    // One whose worker failed to start, or has retired, isn't used again.
+    // If the worker has failed to start, or has retired, a new processor is needed.
     if (found != processors.end() && !found->second->hasFailed() &&
         !found->second->messaging()->isRetired())
       return Ref<SharedProcessor>(found->second);

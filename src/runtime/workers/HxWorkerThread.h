@@ -1,21 +1,21 @@
 #pragma once
 
-// A worker thread, seen from a client: it runs one init module, has a state of its own, and answers
-// requests. Handles of one name reach the same worker from every thread of the process; it starts
-// with the first of them and ends after the last one has closed, once it has done what was asked of
-// it.
+// A client's handle to a worker thread. A worker runs one init module, has its own state, and
+// answers requests. Handles with the same name and argument reach the same worker, from every
+// thread of the process. The worker starts with the first handle. It ends when the last one has
+// closed and all requests are done.
 //
 //   auto store = make<HxWorkerThread>("HxDocStoreMessageProcessor", path);
 //   Promise<Table> document = store->requestP(docValue(id, slot));
 //
-// Who asks again and again keeps the handle, so that the worker doesn't start anew each time: as a
-// member, or in a ModuleState (core/Universe.h) for functions.
+// Keep the handle if you need the worker repeatedly, so that it doesn't start anew each time. An
+// object keeps it as a member, a function in a ModuleState (core/Universe.h).
 //
-// What a worker can be asked is declared once, for both sides (Ask.h). Values are copied: absent
-// values, booleans, numbers, texts, tables of these, data blobs.
+// The requests of a worker are declared once, for both sides (Ask.h). Their values are copied. They
+// can be absent values, booleans, numbers, texts, data blobs, and tables of these.
 //
-// When a worker can't start, such as in a test that lacks its folder's modules, requests end with
-// "Request was orphaned by worker thread", and the console tells why.
+// If a worker can't start, requests end with the error "Request was orphaned by worker thread", and
+// the console says why. In a test, the modules of the worker's folder may be missing.
 
 #include "core/HxCloseSupport.h"
 #include "reactive/LkPromises.h"
@@ -27,39 +27,41 @@ namespace talvo {
 
 class HxWorkerThread final : public Closeable {
  public:
-  /// A worker is named by its init module and an argument: absent, a text, or a promise of either.
-  /// ":self:", without an argument, is the calling thread.
+  /// Connects to the worker with this init module and argument, and starts it if necessary. The
+  /// argument is absent, a text, or a promise of either. The name ":self:", without an argument, is
+  /// the calling thread.
   explicit HxWorkerThread(std::string_view initModuleName, const Value& argument = {});
 
-  /// True once the worker answers; an error when it can't start.
+  /// Resolves with true when the worker has started. Resolves with an error if it can't start.
   Promise<bool> threadIsReadyP();
 
-  /// The worker is to give up what it was started for, such as a store that is deleted. It goes on
-  /// for the clients that it has; who comes from now on gets a fresh one, once these have left.
+  /// Reserves the worker for its current clients, for example because its store is being deleted.
+  /// New clients get a new worker, which starts when the current clients have left.
   void retire();
 
-  // Each of these raises an Error when the handle has closed. What was asked for outlives the
-  // handle.
+  // These raise an Error if the handle has closed. Closing it later doesn't affect the request.
 
-  /// One answer. The request is sent when somebody wants it, and canceled when nobody does any
-  /// longer.
+  /// Sends a request that has one answer. It is only sent when somebody requests the promise's
+  /// outcome, and canceled when nobody does any more.
   template <class R>
   requires(!Stream<R>) AnswerAs<R> requestP(Asked<R> message) {
     return AnswerAs<R>(requestP(std::move(message.name), std::move(message.values)));
   }
-  /// A stream of answers, sent at once and canceled by closing or dropping the event.
+  /// Sends a request that has a stream of answers. It is sent immediately. Closing or dropping the
+  /// event cancels it.
   template <Stream R>
   Event requestE(Asked<R> message) {
     return requestE(std::move(message.name), std::move(message.values));
   }
-  /// The same, held as a behaviour. It has no value at first unless it is given one.
+  /// Like `requestE`, but the result holds the latest answer. Before the first answer it holds
+  /// `startingValue`, or no value if that isn't given.
   template <class... T>
   Behavior<T...> requestB(Asked<Behavior<T...>> message, Packed startingValue = {}) {
     return Behavior<T...>(
         requestB(std::move(message.name), std::move(message.values), std::move(startingValue)));
   }
 
-  // The same for messages that are only known when the program runs.
+  // These functions for messages whose names are only known at runtime.
 
   AnyPromise requestP(MessageName message, Values values = {});
   Event requestE(MessageName message, Values values = {});
@@ -78,7 +80,7 @@ class HxWorkerThread final : public Closeable {
 
   const std::string name_;  // with the argument, unless that is a promise
   Traceback created_;       // in debug mode
-  AnyPromise loading_;      // of the processor, for an argument that is a promise
+  AnyPromise loading_;      // brings the processor, if the argument is a promise
   Ref<class SharedProcessor> processor_;
 };
 

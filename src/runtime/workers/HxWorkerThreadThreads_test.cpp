@@ -1,4 +1,4 @@
-// Worker threads that are real ones.
+// Tests workers with real threads.
 
 #include <gtest/gtest.h>
 
@@ -19,7 +19,7 @@ TEST(HxWorkerThreadThreads, TwoClientsShareAWorker) {
   HxRequestTestHandler::addTo(process.modules());
   process.modules().add("Worker", [](Module&) {
     ModuleRegistry::load("HxRequestTestHandler");
-    // It holds itself, and ends all the same.
+    // The worker keeps a handle to itself, but ends anyway.
     HxRequestDispatcher::onMessage("self", [self = make<HxWorkerThread>("Worker")] {});
   });
 

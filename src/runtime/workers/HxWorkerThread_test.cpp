@@ -42,7 +42,7 @@ TEST_F(HxWorkerThreadTest, AWorkerThatCannotStartAnswersOrphaned) {
   }
 }
 
-/// A system that has no room for another thread.
+/// A system that can't start any more threads.
 struct NoThreads final : Threads {
   void start(std::string, std::function<void()>, std::function<void()>) override {
     throw Error("no more threads");
@@ -59,7 +59,8 @@ TEST_F(HxWorkerThreadTest, AThreadThatWasRefusedIsAskedForAgain) {
   EXPECT_EQ(outcomeOf(worker->requestP("echo")), "data, 0");
 }
 
-/// Worlds with different schedules, each with the echo worker and one that writes.
+/// Runs `test` in simulated worlds with different schedules. Each has the echo worker and one that
+/// writes.
 void inManyWorlds(const std::function<void(sim::World&, sim::SimulatedProcess&)>& test) {
   for (uint64_t seed = 1; seed <= 200; seed++) {
     SCOPED_TRACE("seed " + std::to_string(seed));
@@ -117,9 +118,9 @@ TEST(HxWorkerThreadInManyWorlds, EveryRequestIsAnswered) {
   });
 }
 
-/// Workers that hand a photo on along a route, such as "0120", at whose end it is written. They
-/// hold one another and themselves for their thread's life, or only for a moment. A slow one
-/// answers when all is done, any other at once.
+/// Workers that pass a photo on along a route, such as "0120". The last one writes it. They keep
+/// handles to one another and to themselves, either until their thread ends or only for a moment.
+/// Slow workers answer when the photo has been written, the others immediately.
 void addRelay(ModuleRegistry& registry, std::vector<int>& written) {
   auto write = [&written, held = std::vector<Ref<HxWorkerThread>>()](
                    int photo, std::string_view route, bool isSlow) mutable -> AnyPromise {
@@ -158,19 +159,19 @@ TEST(HxWorkerThreadInManyWorlds, WorkersThatHoldOneAnotherFinishAndEndWithThePro
   }
 }
 
-/// Asks itself again and again, without anybody's request.
+/// A worker that sends itself one request after another.
 void chatter() {
   auto self = make<HxWorkerThread>("Stubborn");
   HxRequestDispatcher::onMessage("tick", [self] { self->requestP("tick")->runUntilDone(); });
   self->requestP("tick")->runUntilDone();
 }
-/// Whenever it ends, it has something to ask of itself.
+/// A worker that sends itself a request whenever it ends.
 void comeAgain() {
   HxRequestDispatcher::onMessageNoCancel("rise", [] {});
   Universe::current().addTerminateHandler(
       [] { make<HxWorkerThread>("Stubborn")->requestP("rise")->runUntilDone(); });
 }
-/// Has accepted what it will never finish.
+/// A worker that never finishes an accepted request.
 void waitForEver() {
   auto self = make<HxWorkerThread>("Stubborn");
   HxRequestDispatcher::onMessageNoCancel(

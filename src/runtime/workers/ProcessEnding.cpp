@@ -10,7 +10,7 @@ void ProcessEnding::started(std::shared_ptr<Worker> worker) {
 
 void ProcessEnding::ended(const Worker& worker) {
   std::erase_if(running_, [&](const Running& running) { return running.worker.get() == &worker; });
-  for (Running& other : running_) other.isQuiet = false;  // by its last words
+  for (Running& other : running_) other.isQuiet = false;  // its last messages may have reached them
 }
 
 void ProcessEnding::begin() {
@@ -30,7 +30,7 @@ void ProcessEnding::goOn() {
     return;
   }
   auto isBusy = [](const Running& running) { return running.isAsked || running.worker->isEnding; };
-  if (std::ranges::any_of(running_, isBusy)) return;  // this is called again
+  if (std::ranges::any_of(running_, isBusy)) return;  // this function is called again later
   if (!std::ranges::all_of(running_, &Running::isQuiet) && questionsLeft_ > 0) {
     --questionsLeft_;
     std::ranges::for_each(running_, ask);
@@ -40,7 +40,8 @@ void ProcessEnding::goOn() {
   questionsLeft_ = kQuestions;
   auto first = std::ranges::min_element(running_, {}, [](const Running& running) {
     const Worker& worker = *running.worker;
-    // One without clients owes an answer to another, with which it goes.
+    // A worker without clients is still answering another worker. It ends by itself when that one
+    // has.
     return std::pair(worker.clients == 0, worker.clients - worker.ownClients);
   });
   first->mustEnd = true;

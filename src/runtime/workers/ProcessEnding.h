@@ -1,11 +1,12 @@
 #pragma once
 
-// Which workers end when, once their process does. All go on until nothing comes any more: each is
-// asked whether it is done, again and again, until no message has come between two questions. Those
-// that are left then hold themselves or one another, and have to end one after another.
+// Decides when each worker ends, once the process is ending. First all workers continue, since they
+// may need one another. They are asked again and again whether they are done, until no new message
+// has arrived between two questions. Workers that are still running then only hold themselves or
+// one another. They are ended one by one.
 //
-// This only decides. Whoever runs the threads tells what happens to them, under the lock of all
-// workers.
+// This class only decides. HxMessagingProcessor.cpp runs the threads, and tells this class what
+// happens to them. It calls all functions while it holds its lock.
 
 #include <functional>
 #include <memory>
@@ -22,39 +23,44 @@ class ProcessEnding {
 
   void started(std::shared_ptr<Worker> worker);
   void ended(const Worker& worker);
-  /// The process ends.
+  /// Called when the process begins to end.
   void begin();
-  /// To be called when workers have started, ended or answered.
+  /// Decides what to do next. Called when a worker has started, ended or answered.
   void goOn();
 
-  /// Whether it is too late for further workers.
+  /// Returns whether new workers aren't allowed to start any more.
   bool isTooLateToStart() const noexcept { return isTooLateToStart_; }
+  /// Calls `action` when the process is ending and no worker is left.
   void whenAllHaveEnded(std::function<void()> action);
 
-  /// A worker is done with all that was asked of it, after so many messages.
+  /// Called when a worker has finished all its requests. `messages` is the number of messages that
+  /// it has received so far.
   void answered(const Worker& worker, uint64_t messages);
+  /// Returns whether the worker has to end now, even if it still has clients.
   bool mustEnd(const Worker& worker) { return find(worker).mustEnd; }
 
-  /// Seconds that a worker has to finish.
+  /// How many seconds a worker has to finish when the process is ending.
   static constexpr double kPatience = 5;
-  /// Lets the worker's time begin if the process ends. Tells whether that was now.
+  /// Starts the worker's time limit if the process is ending. Returns false if it isn't, or if the
+  /// time limit has started before.
   bool beginTimeOf(const Worker& worker);
-  /// The worker ends before it is done.
+  /// Reports on the console that the worker ends before it is done.
   void tellOfRest(const Worker& worker);
 
  private:
   struct Running {
     std::shared_ptr<Worker> worker;
-    bool isAsked = false;   // whether it is done, and hasn't answered yet
-    bool isQuiet = false;   // it is, and nothing else had come since it was asked before
-    bool mustEnd = false;   // whoever holds it
-    bool isTimed = false;   // its patience runs
-    uint64_t messages = 0;  // that had come when it answered last
+    bool isAsked = false;   // was asked whether it is done, and hasn't answered yet
+    bool isQuiet = false;   // is done, and has got no message since the previous question
+    bool mustEnd = false;   // even if it still has clients
+    bool isTimed = false;   // its time limit has started
+    uint64_t messages = 0;  // how many it had received at its latest answer
   };
   Running& find(const Worker& worker);
   static void ask(Running& running);
 
-  /// So often all are asked; what still comes then counts as chatter.
+  /// How many times all workers are asked. If messages still arrive after that, the workers are
+  /// ended anyway.
   static constexpr unsigned kQuestions = 20;
 
   Process& process_;

@@ -1,6 +1,7 @@
 #pragma once
 
-// One life of a worker thread. Outlives the thread, for whoever still sends to it.
+// A worker thread from its start to its end. This object outlives the thread, so that clients can
+// still send messages to it.
 
 #include "core/Mailbox.h"
 
@@ -11,26 +12,27 @@ class Worker {
   explicit Worker(std::string id) : id(std::move(id)) {}
 
   void send(Message message);
-  /// The thread runs: what waited for it comes first.
+  /// Called when the thread has started. Delivers the messages that have been waiting for it.
   void open(std::shared_ptr<Mailbox> mailbox);
-  /// There will be no thread: all that is asked of it is orphaned.
+  /// Called if no thread will be started. All requests are answered as orphaned.
   void giveUp();
-  /// Whether something waits that is worth a thread when all clients have left: who ends makes and
-  /// drops handles, perhaps one of itself.
+  /// Returns whether a waiting request needs a thread, even if all clients have left. Canceled
+  /// "_notifyWhenReady" requests don't count: every new handle sends one, and ending threads create
+  /// and drop handles.
   bool hasWork();
 
   const std::string id;
 
-  // The rest is guarded by the lock of all workers.
+  // The rest is only used while the lock in HxMessagingProcessor.cpp is held.
 
-  /// Has it look whether it is done.
+  /// Makes the worker check whether it is done, and end if it is.
   void release();
 
-  bool isRetired = false;  // and takes no more clients
-  bool isEnding = false;   // its thread is
+  bool isRetired = false;  // accepts no more clients
+  bool isEnding = false;   // its thread is ending
   unsigned clients = 0;
-  unsigned ownClients = 0;  // those among them on its own thread
-  unsigned releases = 0;    // that were sent and haven't come yet
+  unsigned ownClients = 0;  // those of them that are on its own thread
+  unsigned releases = 0;    // `release` messages that haven't arrived yet
 
  private:
   std::mutex mutex_;

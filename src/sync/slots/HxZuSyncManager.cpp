@@ -10,7 +10,7 @@ namespace talvo {
 
 namespace {
 
-/// What holds with and without an agent.
+/// What is reported whether or not the catalog has an agent.
 class Idle : public SyncAgent {
  public:
   Behavior<Value, Value> downloadingFromZuProgressB() override { return constantB(1); }
@@ -25,7 +25,7 @@ class Agent final : public Idle {
         agent_(make<HxSyncAgent>(store_, peer_, "zu")),
         index_(make<HxIndexStore>(store_, "ZuCatalogIndexDefinitions")) {
     addCloseTarget(index_);
-    addCloseTarget(store_);  // which closes the agent
+    addCloseTarget(store_);  // closing the store closes the agent
     mustClose();
     agent_->startAutomaticSync();
   }

@@ -1,13 +1,15 @@
 #pragma once
 
-// The sync of catalogs for an app that keeps all documents in the slot store: each has an
-// HxSyncAgent whose peer is the catalog on the service. It says little of how far it is.
+// Syncs catalogs for an app that keeps its documents in the slot store. Each catalog has an
+// HxSyncAgent, whose peer is the catalog on the service. Of the progress, it only reports whether
+// changes wait to be uploaded.
 
 #include "sync/ZuSyncManager.h"
 
 namespace talvo::HxZuSyncManager {
 
-/// Answers the sync messages on this thread, in place of those of the other way to sync.
+/// Makes this thread answer the sync requests. Called instead of
+/// ZuSyncManager::installMessageHandlers.
 void installMessageHandlers();
 
 }  // namespace talvo::HxZuSyncManager

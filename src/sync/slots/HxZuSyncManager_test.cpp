@@ -136,7 +136,7 @@ TEST_F(HxZuSyncManagerTest, LeavesAPhotoInTheAlbumIntoWhichItWasPutAgain) {
   auto addP = [&] {
     return ZuCatAlbums::addAssetsToAlbumP(*phone->catalog, album, Table::list({photo}));
   };
-  // The answer comes once the photo was taken out and put in again.
+  // The first response arrives after the photo was removed and added again.
   cloud.faults().add({.path = "*/albums/*", .times = 1, .delay = 10});
   phone->in([&] { addP()->runUntilDone(); });
   settle(8);

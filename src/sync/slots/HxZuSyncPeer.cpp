@@ -41,8 +41,8 @@ bool isRemoval(const Value& value) { return derefOpt(value, "_delete") == true; 
 
 // Receiving.
 
-/// What the agent gets of an entry of the feed. Notes that another member may have put into it stay
-/// behind.
+/// Converts an entry of the feed to a document for the sync agent. Leaves out fields that begin
+/// with "_": these are notes of devices, which another member may have uploaded.
 Table itemOf(const Table& entry) {
   Table item;
   Table metadata;
@@ -73,7 +73,7 @@ Table answerFrom(const Table& page) {
   const Table entries = page["updates"].tableOrEmpty();
   UpdatesFeed::addToHistory(entries);
   Table answer;
-  // One that leads nowhere would end the sync of this catalog for good.
+  // A malformed link would end the sync of this catalog for good, so it is ignored.
   if (const Value next = derefOpt(page, "links", "next", "href");
       next.isText() && next.text().starts_with('/'))
     answer.set("continueFrom", next);
@@ -93,7 +93,7 @@ Table fieldsOf(const Table& update) {
   return fields;
 }
 
-/// A table of the document as it is now, with marks for what the change has removed from it.
+/// Returns the whole current table, with marks for the fields that the change has removed from it.
 Table wholeWithRemovals(const Table& whole, const Table& change) {
   Table result = whole.copy();
   for (auto [key, value] : change) {
@@ -107,7 +107,8 @@ Table wholeWithRemovals(const Table& whole, const Table& change) {
   return result;
 }
 
-/// Half a position is none.
+/// Completes a changed position with the known one. If latitude or longitude is still missing,
+/// leaves out both.
 Table wholePosition(const Table& position, const Value& known) {
   Table result = position.copy();
   for (const char* key : {"latitude", "longitude", "altitude"})
@@ -149,7 +150,7 @@ Promise<Table> HxZuSyncPeer::sendUpdatesP(const Table& updates) {
   auto by = [self = Ref(this)](Refusal (HxZuSyncPeer::*sendP)(const Table& update)) {
     return [self, sendP](const Table& update) { return ((*self).*sendP)(update); };
   };
-  // The service knows the catalog itself, and needn't know what automatic import has seen.
+  // Changes of the catalog's own document and of the automatic import's notes aren't uploaded.
   return HxZuSyncUtils::sendUpdatesP_imp(updates,
                                          {{"asset", by(&HxZuSyncPeer::sendAssetP)},
                                           {"album", by(&HxZuSyncPeer::sendAlbumP)},
@@ -212,7 +213,7 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::sendMembershipP(const Table& update) {
 }
 
 HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(Request request) {
-  // Another agent may have gone on, with later edits.
+  // Once this peer has closed, another agent may be sending later edits.
   if (hasBeenOrWillBeClosed()) co_return "The sync has ended";
   const Value body = request.body.empty() ? Value() : Value(request.body);
   const ServiceAnswer answer = co_await settled(
@@ -230,7 +231,7 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(Request request) {
   co_return refusal;
 }
 
-/// False when the service has done it.
+/// Returns the reason why the service refused the request, or false if it accepted it.
 Value HxZuSyncPeer::refusalIn(const Request& request, const ServiceAnswer& answer) {
   if (!answer.isData()) return answer.message();
   if (!request.membership.empty()) {

@@ -1,15 +1,16 @@
 #pragma once
 
-// A catalog on the cloud service as a sync agent reaches it, for an app that keeps its documents in
+// Connects a sync agent to a catalog on the cloud service, for an app that keeps its documents in
 // the slot store:
 //
 //   auto agent = make<HxSyncAgent>(store, make<HxZuSyncPeer>(catalog), "zu");
 //
-// It reads the catalog's feed of updates, and sends photos' fields, albums and what lies in them,
-// one at a time. Binaries are sent by others (extras/HxZuBinaryUploader.h).
+// It reads the catalog's feed of updates. It uploads the fields of photos, albums, and which photos
+// are in them, one change at a time. Originals and renditions are uploaded by
+// extras/HxZuBinaryUploader.h.
 //
-// What the service refuses for good is refused for good here too. A membership whose photo or album
-// has still to be sent waits for that.
+// If the service refuses a change permanently, the agent doesn't send it again. If it refuses to
+// add a photo to an album because either hasn't been uploaded yet, the agent retries later.
 
 #include "accounts/ServiceAnswer.h"
 #include "docstore/slots/HxSyncPeer.h"
@@ -20,7 +21,8 @@ namespace talvo {
 class HxZuSyncPeer final : public HxSyncPeer {
  public:
   struct Options {
-    /// Somebody else puts photos into albums (extras/HxZuAlbumAssetUploader.h).
+    /// Don't upload additions of photos to albums, because extras/HxZuAlbumAssetUploader.h does
+    /// that.
     bool suppressAlbumAssetUploads = false;
   };
   explicit HxZuSyncPeer(HxZuCatalog catalog, Options options);
@@ -33,9 +35,9 @@ class HxZuSyncPeer final : public HxSyncPeer {
   std::string_view className() const noexcept override { return "HxZuSyncPeer"; }
 
  private:
-  /// The page behind a link of the service, or the first one.
+  /// Reads the feed's page at `link`, or the first page if `link` is empty.
   Promise<Table> readFeedP(std::string link);
-  /// Gives why the service refuses the update, or false when it has taken it.
+  /// Resolves with the reason why the service refused the update, or with false if it accepted it.
   using Refusal = Promise<Value>;
   Refusal sendAssetP(const Table& update);
   Refusal sendAlbumP(const Table& update);
@@ -44,7 +46,7 @@ class HxZuSyncPeer final : public HxSyncPeer {
     const char* method;
     std::string path;
     std::string body = {};
-    std::string membership = {};  ///< that it makes
+    std::string membership = {};  ///< id of the membership that this creates
   };
   static Value refusalIn(const Request& request, const ServiceAnswer& answer);
   Refusal requestP(Request request);

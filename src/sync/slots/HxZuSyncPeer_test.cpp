@@ -29,7 +29,7 @@ struct HxZuSyncPeerTest : sim::Simulated {
   }
   static std::string id(int number) { return std::string(31, '0') + std::to_string(number); }
 
-  /// What the peer refuses of an update, and behind it the requests that it made.
+  /// Sends an update. Returns the refusals, followed by the requests that the peer made.
   std::string send(const std::string& update) {
     cloud.served().clear();
     Table record = tableOf(update);
@@ -56,7 +56,8 @@ TEST_F(HxZuSyncPeerTest, SendsWhatHasChanged) {
   EXPECT_THAT(send("{_timestamp = \":new:\", width = 3, type = \"asset\", "
                    "_fullDocValue = {type = \"asset\", width = 3}}"),
               HasSubstr("{} PUT " + asset));
-  // A table is sent whole, with what was taken out of it; half a position isn't sent.
+  // A changed table is sent completely, with marks for removed fields. An incomplete position isn't
+  // sent.
   const std::string changed = send(
       "{_timestamp = \"t\", caption = {_delete = true}, favorites = {a = {_delete = true}}, "
       "location = {latitude = 1}, _localOnly = {path = \"/home\"}, "
