@@ -345,9 +345,8 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
   if (generation == Generation::newer)
     model->onOpen("TEMP_extendedModel(function)", "what a function of the host's makes of these",
                   [=](std::string_view function) {
-                    const Values extended = DwUtils::hostFunction(function)(
-                        Value(makeAlbumsSettingsViewModel(catalog, albumId, generation)));
-                    return Ref(extended[0].as<HxModel>());
+                    return DwUtils::asModel(DwUtils::hostFunction(function)(
+                        Value(makeAlbumsSettingsViewModel(catalog, albumId, generation)))[0]);
                   });
   return model;
 }
