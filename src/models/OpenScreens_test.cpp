@@ -3,6 +3,7 @@
 #include <regex>
 
 #include "models/AppFixture.h"
+#include "models/DwLibrary.h"
 #include "models/TalAnalytics.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLoginService.h"
@@ -152,7 +153,7 @@ TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
   auto top = [](auto make) { return [make](App& app) { return app.keep(make); }; };
   open({{"the account", top(TalZuAccountService::appStateModel)},
         {"libraries", top(TalZuAccountService::libraryListModel)},
-        {"a library", top([id] { return TalLibraryService::makeLibraryModel(id); })},
+        {"a library", top([id] { return DwLibrary::makeLibraryModel(id); })},
         {"its people", top([id] { return TalLibraryInfo::catalogInfoModel(id, "Ann's Library"); })},
         {"signing in", top(TalLoginService::model)},
         {"analytics", top(TalAnalytics::makeAnalyticsModel)},

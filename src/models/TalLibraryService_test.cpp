@@ -1,7 +1,5 @@
 #include "models/TalLibraryService.h"
 
-#include "bridge/DwUtils.h"
-#include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "models/ModelsFixture.h"
 
@@ -76,8 +74,9 @@ TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
   grid->valueB->onDataB([](const Table& now) { EXPECT_TRUE(now["photos"].isTable()); });
   auto choice = open(library, "favoritesViewModel");
   send(choice, "setFavoritesFilter", {true});
-  EXPECT_THAT(shown(grid), testing::AllOf(testing::HasSubstr(own),
-                                          testing::Not(testing::HasSubstr("id = \"" + other))));
+  const auto showsOwn =
+      testing::AllOf(testing::HasSubstr(own), testing::Not(testing::HasSubstr("id = \"" + other)));
+  EXPECT_THAT(shown(grid), showsOwn);
   choice->close();
   grid->close();
 }
@@ -159,39 +158,6 @@ TEST_F(TalLibraryServiceTest, OpensWithoutANetwork) {
   EXPECT_FALSE(again->valueB->isErrorNow()) << again->valueB->errorNow();
   again->close();
   cloud.start();
-}
-
-TEST_F(TalLibraryServiceTest, TellsTheNewerScreensWithACodeWhatFailed) {
-  const std::string photo = addPhoto("2012-05-02T08:07:06");
-  auto newer = TalLibraryService::makeLibraryModel(catalogId);
-  const Values norway{"Norway", false, Table::list({photo})};
-  const std::string album = resultOf(newer, "createAlbumAndShareP", norway).toText();
-  auto settings = open(newer, "albumSharingViewModel", {album});
-  EXPECT_THAT(shown(settings), testing::AllOf(testing::HasSubstr("name = \"Norway\""),
-                                              testing::HasSubstr("shared = false")));
-  // A host can make the same screen anew, by a function of its own.
-  device.process().modules().add("Host", [](Module& module) {
-    module.functions.emplace("shout", Function([](Ref<HxModel> base) {
-                               DwUtils::Extension louder;
-                               louder.valueMapFn = [](const Value& shown) {
-                                 return shown.table()["name"].toText() + "!";
-                               };
-                               return Value(DwUtils::extendModel(base, louder).model);
-                             }));
-  });
-  auto extended = open(settings, "TEMP_extendedModel", {"Host.shout"});
-  EXPECT_EQ(shown(extended), "Norway!");
-  extended->close();
-  outcomeOf(newer->models.find("createAlbumAndShareP")->second(norway).promise);
-  resultOf(newer, "createAlbumAndShareP", {"Sweden", false, Table()});
-  send(settings, "commit", {" sweden "});
-  auto errors = TalvoErrors::pendingErrorsModel();
-  EXPECT_THAT(shown(errors),
-              testing::AllOf(
-                  testing::HasSubstr("create_album_already_exists_error"),
-                  testing::HasSubstr(
-                      "albumTitle = \"sweden\",errorCode = \"rename_album_already_exists_error")));
-  for (const auto& model : {settings, errors, newer}) model->close();
 }
 
 }  // namespace

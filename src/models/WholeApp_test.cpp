@@ -1,6 +1,7 @@
 // What people do on several devices, through the screens alone.
 
 #include "models/AppFixture.h"
+#include "models/DwLibrary.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
 #include "platform/HxPlatformInfo.h"
@@ -61,7 +62,7 @@ TEST_F(WholeAppTest, GetsPhotosReadyToShare) {
 
 TEST_F(WholeAppTest, SyncsUntilTheLastModelOfALibraryCloses) {
   const std::string photo = phone.import(160);
-  auto other = phone.keep([&] { return TalLibraryService::makeLibraryModel(catalogId); });
+  auto other = phone.keep([&] { return DwLibrary::makeLibraryModel(catalogId); });
   auto loupe = phone.library.open("loupe", {photo});
   other.close();
   loupe.send("setCaption", {"Fjord"});
