@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatPhotoInfo.h"
 #include "models/ModelsFixture.h"
+#include "models/TalFavoritesModel.h"
 
 namespace talvo {
 namespace {
@@ -76,6 +77,10 @@ TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
   send(choice, "setFavoritesFilter", {true});
   const auto showsOwn =
       testing::AllOf(testing::HasSubstr(own), testing::Not(testing::HasSubstr("id = \"" + other)));
+  EXPECT_THAT(shown(grid), showsOwn);
+  // Ben has chosen the same when he used this device.
+  send(choice, "setFavoritesFilter", {false});
+  LkPrefs::set(TalFavoritesModel::favoritesViewPrefKey(&**catalog), "favorites" + ben);
   EXPECT_THAT(shown(grid), showsOwn);
   choice->close();
   grid->close();
