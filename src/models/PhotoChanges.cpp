@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
+#include "catalog/ZuCatFavorites.h"
 #include "media/HxZuRenditionServer.h"
 #include "runtime/HxZString.h"
 
@@ -68,6 +69,14 @@ Running<std::string> PhotoChanges::copyP(Ref<Catalog> catalog, std::string asset
   co_await HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId);
   co_return ZuCatCopying::copyPhotoP(*catalog, assetId,
                                      albumId ? Albums::only(*albumId) : Albums::all());
+}
+
+void PhotoChanges::letToggleFavorite(ModelMembers& model, const Ref<Catalog>& catalog,
+                                     const std::string& assetId) {
+  model.onEvent("toggleFavorite", "likes the photo, or no longer", [=] {
+    return ZuCatFavorites::toggleMyFavorite(*catalog, assetId)
+        ->observeP(TalErrors::postOnError(saveError()));
+  });
 }
 
 }  // namespace talvo

@@ -155,11 +155,23 @@ AnyPromise saveP(const Ref<Catalog>& catalog, const std::string& assetId,
       ->runUntilDoneP();
 }
 
+/// It also fails when the user has been signed out while writing.
+Running<void> setCaptionP(Ref<Catalog> catalog, std::string assetId, std::string text) {
+  co_await ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text);
+}
+
+Running<void> unshareP(const Ref<Catalog>& catalog, const std::string& assetId) {
+  return ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId)
+      ->observeP(TalErrors::postOnError(
+          {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
+           .message = fromZString(
+               "$$$/AssetUnshare/Error/Message=Something went wrong disabling sharing. Please check your network connection or try again later.")}));
+}
+
 void letChange(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
                const std::optional<std::string>& albumId) {
   const auto tellIfUnsaved = TalErrors::postOnError(PhotoChanges::saveError());
-  model.onEvent("toggleFavorite", "likes the photo, or no longer",
-                [=] { ZuCatFavorites::toggleMyFavorite(*catalog, assetId); });
+  PhotoChanges::letToggleFavorite(model, catalog, assetId);
   model.onEvent("removeAssetFromAlbum", "takes it out of its album; it stays in the library", [=] {
     if (!albumId) throw Error("The photo wasn't opened from an album");
     return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}))
@@ -169,11 +181,9 @@ void letChange(HxModel& model, const Ref<Catalog>& catalog, const std::string& a
                 [=] { return PhotoChanges::deleteP(catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
                 [=](std::optional<std::string> text) {
-                  return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""))
-                      ->observeP(tellIfUnsaved);
+                  return setCaptionP(catalog, assetId, text.value_or(""))->observeP(tellIfUnsaved);
                 });
-  model.onEvent("disableSharing", "ends its web link",
-                [=] { return ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId); });
+  model.onEvent("disableSharing", "ends its web link", [=] { return unshareP(catalog, assetId); });
 }
 
 void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
@@ -210,15 +220,7 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
   });
   model.onOpen("shareDataAndCaption", "a JPEG of it to share, with what it shows",
                [=] { return AnyPromise(previewAndCaptionP(catalog, assetId)); });
-  model.onOpen("unshare", "ends its web link at once", [=] {
-    return AnyPromise(
-        ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId)
-            ->observeP(TalErrors::postOnError(
-                {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
-                 .message = fromZString(
-                     "$$$/AssetUnshare/Error/Message=Something went wrong disabling sharing. Please check your network connection or try again later.")}))
-            ->runUntilDoneP());
-  });
+  model.onOpen("unshare", "ends its web link at once", [=] { return unshareP(catalog, assetId); });
 }
 
 }  // namespace
