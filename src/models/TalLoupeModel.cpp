@@ -11,14 +11,13 @@
 #include "documents/AssetFields.h"
 #include "import/ZuCatImport.h"
 #include "media/HxZuRenditionServer.h"
-#include "media/LkExportJpegService.h"
 #include "media/ZuCatOriginals.h"
 #include "models/AskAgain.h"
 #include "models/Combine.h"
 #include "models/PhotoChanges.h"
 #include "models/TalComments.h"
 #include "models/TalDevelopModel.h"
-#include "platform/HxPlatformInfo.h"
+#include "models/TalPhotoActions.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "transfers/HxZuVideoAuth.h"
@@ -29,7 +28,6 @@ namespace talvo {
 namespace {
 
 using HxZString::fromZString;
-using LkExportJpegService::Kind;
 
 /// What is known, or absent: for what a screen can do without.
 Promise<Value> ifKnownP(AnyPromise promise) {
@@ -135,14 +133,14 @@ Promise<Table> previewAndCaptionP(Ref<Catalog> catalog, std::string assetId) {
   co_return Table{{"data", data ? Value(*data) : Value()}, {"caption", caption}};
 }
 
-/// Into the folder that the host names, or among the user's pictures; on a phone into its photo
-/// library.
+/// Where photos are saved as files: into the folder that the host names, or among the user's
+/// pictures.
 AnyPromise saveP(const Ref<Catalog>& catalog, const std::string& assetId,
-                 const std::optional<std::string>& folder, Kind kind, Kind kindOnPhone) {
+                 const std::optional<std::string>& folder, bool asTaken) {
   return LkExportJpegService::exportMultiplePhotosP(
              *catalog, Table::list({assetId}),
              folder ? *folder : LkPathUtils::getStandardFilePath("pictures"),
-             HxPlatformInfo::current().isPhone ? kindOnPhone : kind)
+             TalPhotoActions::savingKind(asTaken))
       .resultP
       ->mapDataP([](Value tally) {
         const bool isSaved = tally.isTable() && tally.table()["completed"] == 1;
@@ -197,12 +195,12 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
   model.onOpen("saveToCameraRoll(folder)",
                "saves it as it is shown, among your pictures or in the folder",
                [=](std::optional<std::string> folder) {
-                 return saveP(catalog, assetId, folder, Kind::photo, Kind::saveEditedPhotos);
+                 return saveP(catalog, assetId, folder, /*asTaken=*/false);
                });
   model.onOpen("saveOriginalToCameraRoll(folder)",
                "saves it as it was taken, among your pictures or in the folder",
                [=](std::optional<std::string> folder) {
-                 return saveP(catalog, assetId, folder, Kind::original, Kind::saveOriginals);
+                 return saveP(catalog, assetId, folder, /*asTaken=*/true);
                });
   model.onOpen("reportAbuseUrl", "where to report it", [=] {
     return AnyPromise(

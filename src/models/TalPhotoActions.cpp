@@ -10,7 +10,6 @@
 #include "core/HxUnknown.h"
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
-#include "media/LkExportJpegService.h"
 #include "models/AlbumErrors.h"
 #include "models/Combine.h"
 #include "models/PhotoChanges.h"
@@ -93,10 +92,11 @@ PendingError nameTakenError(const std::string& name) {
 }
 
 Running<std::string> createAlbumP(Ref<Catalog> catalog, std::string name, Table assetIds) {
-  if (LkStringUtils::trim(name).empty()) co_return Outcome::error("InvalidName");
-  const Outcome created = co_await settled(ZuCatAlbums::createAlbumP(*catalog, name));
+  const std::string trimmed = LkStringUtils::trim(name);
+  if (trimmed.empty()) co_return Outcome::error("InvalidName");
+  const Outcome created = co_await settled(ZuCatAlbums::createAlbumP(*catalog, trimmed));
   if (created.isError()) {
-    TalErrors::post(created.message() == "NameExists" ? nameTakenError(name)
+    TalErrors::post(created.message() == "NameExists" ? nameTakenError(trimmed)
                                                       : AlbumErrors::createError());
     co_return created;
   }
@@ -114,12 +114,18 @@ Promise<Value> shareAlbumP(Ref<Catalog> catalog, std::string albumId) {
 
 }  // namespace
 
+LkExportJpegService::Kind TalPhotoActions::savingKind(bool asTaken) {
+  using LkExportJpegService::Kind;
+  const auto& platform = HxPlatformInfo::current();
+  if ((platform.isPhone || platform.isTablet) && !platform.isAndroid)
+    return asTaken ? Kind::saveOriginals : Kind::saveEditedPhotos;
+  return asTaken ? Kind::original : Kind::photo;
+}
+
 Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const Table& assetIds) {
   auto [result, progress, fileName] = LkExportJpegService::exportMultiplePhotosP(
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
-      HxPlatformInfo::current().isPhone ? LkExportJpegService::Kind::saveEditedPhotos
-                                        : LkExportJpegService::Kind::photo,
-      &LkExportJpegService::resumeMultipleExport);
+      savingKind(/*asTaken=*/false), &LkExportJpegService::resumeMultipleExport);
   fileName->close();
   auto told = result->mapP([wanted = assetIds.length()](const Outcome& outcome) {
     const Table tally = outcome[0].tableOrEmpty();
