@@ -127,6 +127,18 @@ TEST_F(TalLibraryServiceTest, SaysWhereAnOriginalStillIs) {
   loupe->close();
 }
 
+TEST_F(TalLibraryServiceTest, SaysThatAPhotoCannotBeSharedNow) {
+  const std::string fresh = addPhoto("2012-05-02T08:07:06");
+  const Table preview{{"preview", Table{{"md5", "that the data cache has lost"}}}};
+  const std::string lost = addPhoto("2012-05-02T08:07:06", {{"_localOnly", preview}});
+  for (const std::string& photo : {fresh, lost}) {
+    auto sharing = open(library, "photoSharing", {Table::list({photo})});
+    world.runFor(1);
+    EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("A photo can't be shared now."));
+    sharing->close();
+  }
+}
+
 TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {
   cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
   library->close();

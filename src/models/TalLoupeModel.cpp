@@ -129,8 +129,8 @@ Running<std::string> duplicateP(Ref<Catalog> catalog, std::string assetId,
 /// A JPEG of the photo, and what it shows.
 Promise<Table> previewAndCaptionP(Ref<Catalog> catalog, std::string assetId) {
   const Value caption = co_await ifKnownP(ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId));
-  const auto data = co_await HxZuRenditionServer::of(*catalog).encodedPreviewP(assetId);
-  co_return Table{{"data", data ? Value(*data) : Value()}, {"caption", caption}};
+  const Value data = co_await TalPhotoActions::jpegToShareP(catalog, assetId);
+  co_return Table{{"data", data}, {"caption", caption}};
 }
 
 /// Where photos are saved as files: into the folder that the host names, or among the user's

@@ -8,6 +8,7 @@
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxUnknown.h"
+#include "core/LkLogging.h"
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AlbumErrors.h"
@@ -69,8 +70,9 @@ Promise<Table> readyToShareP(Ref<Catalog> catalog, Table assetIds, Variable<doub
     return ZuCatPhotoInfo::getAssetCaptionP(*catalog, id);
   };
   auto previewP = [=, done = std::make_shared<double>(0)](std::string id) {
-    return HxZuRenditionServer::of(*catalog).encodedPreviewP(id)->mapDataP(
-        [=] { progress.set(++*done / static_cast<double>(assetIds.length())); });
+    return TalPhotoActions::jpegToShareP(catalog, id)->observeP([=](const Outcome& outcome) {
+      if (outcome.isData()) progress.set(++*done / static_cast<double>(assetIds.length()));
+    });
   };
   const Table read = co_await LkPromises::tableP(
       {{"captions", LkPromises::mapArrayP(captionP, assetIds, kCaptionsAtATime)},
@@ -153,6 +155,14 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Ta
   auto model = make<HxModel>(LkReactive::tableB(Table{{"progress", progress}, {"result", shown}}));
   model->onEvent("cancelSharing", "ends it", [shown] { shown->close(); });
   return model;
+}
+
+Promise<Value> TalPhotoActions::jpegToShareP(Ref<Catalog> catalog, std::string assetId) {
+  const Outcome jpeg = co_await settled(HxZuRenditionServer::of(*catalog).encodedPreviewP(assetId));
+  if (jpeg.isData() && jpeg[0].isTrue()) co_return jpeg[0];
+  LkLogging::log("TalPhotoActions").warn("There is no JPEG to share of %s: %s", assetId, jpeg[0]);
+  co_return Outcome::error(fromZString(
+      "$$$/ShareError/Message=A photo can't be shared now. Please check your network connection and try again later."));
 }
 
 Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {

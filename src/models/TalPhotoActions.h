@@ -21,6 +21,9 @@ Ref<HxModel> photoExporting(const Ref<Catalog>& catalog, const Table& assetIds);
 /// Gets them ready to be shared: `progress` goes from 0 to 1; `result` has by their ids the
 /// `preview`, a JPEG, and the `caption` of each.
 Ref<HxModel> photoSharing(const Ref<Catalog>& catalog, const Table& assetIds);
+/// The JPEG of one of them. An error is for the user.
+Promise<Value> jpegToShareP(Ref<Catalog> catalog, std::string assetId);
+
 /// Whether photos are sent or taken in.
 Promise<bool> hasOngoingCatalogWorkP(Catalog& catalog);
 
