@@ -41,6 +41,9 @@ Running<std::string> placeP(Catalog& catalog, const Table& imageInfo);
 /// at a time: two of the same original would become two assets.
 Running<std::string> addPhotoP(Catalog& catalog, NewPhoto photo);
 
+/// ("error", "LowDiskSpace") when there is no room for more photos.
+Promise<void> checkSpaceP(Catalog& catalog);
+
 /// Gives an asset without an original that of this item, which has the same digest.
 Running<void> restoreOriginalP(Catalog& catalog, std::string assetId, NewPhoto photo);
 
