@@ -16,6 +16,7 @@
 #include "models/TalZuImportService.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
+#include "util/LkFileUtils.h"
 
 namespace talvo {
 
@@ -23,8 +24,15 @@ namespace {
 
 using HxZString::fromZString;
 
-/// "error", "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until the sync
-/// has looked; and how many `conflicts` there are.
+/// Whether the device has no room for what the service sends.
+bool isDiskFull(Catalog& catalog) {
+  constexpr uint64_t kLeast = 20 << 20;
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(catalog.originalsFolderDocuments());
+  return space && space->free < kLeast;
+}
+
+/// "error", "full", "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until
+/// the sync has looked; and how many `conflicts` there are.
 AnyBehavior overallB(const Ref<Catalog>& catalog) {
   struct Source {
     bool hasUploadError, hasDownloadError;
@@ -32,12 +40,12 @@ AnyBehavior overallB(const Ref<Catalog>& catalog) {
     bool isDownloading;
   };
   return combineB(
-      [](const Source& now) {
+      [catalog = Weak(catalog.get())](const Source& now) {
         auto is = [&](const char* status) {
           return Table{{"status", status}, {"conflicts", now.conflicts}};
         };
         if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false)
-          return is("error");
+          return is(catalog && isDiskFull(*catalog.get()) ? "full" : "error");
         if (now.conflicts.isNumber() && now.conflicts.number() > 0) return is("conflicts");
         if (now.isUploading.isTrue() || now.isDownloading) return is("syncing");
         return is(now.isUploading.isAbsent() ? "unknown" : "ok");
@@ -79,6 +87,10 @@ Table barOf(const Bar& now) {
     bar.set("cloudyInnerIcon", "warning");
     bar.set("libraryStatusString",
             fromZString("$$$/Status/Bar/LibraryStatus/Error=Connection Error"));
+  } else if (status == "full") {
+    bar.set("cloudyInnerIcon", "warning");
+    bar.set("libraryStatusString",
+            fromZString("$$$/Status/Bar/LibraryStatus/StorageFull=Not Enough Storage"));
   } else if (status == "ok") {
     bar.set("libraryStatusString", fromZString("$$$/Status/Bar/LibraryStatus/OK=Up-to-date"));
   }
@@ -95,6 +107,9 @@ Value messageOf(const Table& overall, const Value& uploadStatus) {
                      "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo can't upload your changes because the server can't be reached. Please check your network connection or try again later.")
                : fromZString(
                      "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing because the server can't be reached. Please check your network connection or try again later.");
+  if (status == "full")
+    return fromZString(
+        "$$$/Status/Sheet/StorageFull/Message=Uh-oh. Talvo isn't syncing because there is not enough storage available on this device. Please free up space.");
   if (status != "conflicts") return {};
   if (conflicts == 1)
     return fromZString(

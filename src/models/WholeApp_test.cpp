@@ -50,6 +50,18 @@ TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
   cell.shows("picture 200 × 400");
 }
 
+TEST_F(WholeAppTest, SaysThatTheDiskIsFullAndNotThatTheServiceIsAway) {
+  const std::string photo = phone.import(160);
+  auto sheet = phone.library.open("detailedStatusView");
+  laptop.library.open("allPhotos").shows(photo);
+  phone.device.process->disk().faults.room = 0;
+  laptop.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
+  sheet.shows("Please free up space");
+  phone.device.process->disk().faults = {};
+  sheet.shows("showBigCloudyInsteadOfBar = true");
+  phone.library.open("loupe", {photo}).shows("caption = Fjord");
+}
+
 TEST_F(WholeAppTest, GetsPhotosReadyToShare) {
   const std::string fjord = phone.import(160), town = phone.import(170);
   phone.library.open("loupe", {fjord}).send("setCaption", {"Fjord"});
