@@ -66,6 +66,19 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   for (const auto& model : {grid, adding, photos, albums, cell, renamed, settings}) model->close();
 }
 
+TEST_F(TalLibraryServiceTest, SeemsEmptyOnlyOnceThatIsSure) {
+  EXPECT_THAT(shown(library), testing::HasSubstr("hasAnyAssets = false"));
+  library->close();
+  catalog->close();
+  catalog = make<ZuCatalogService>(catalogId, user);
+  addPhoto("2012-05-02T08:07:06");
+  world.runFor(5);
+  // The index hasn't been asked for photos since.
+  library = TalLibraryService::makeCatalogModel(catalogId);
+  library->valueB->onDataB([](const Table& now) { EXPECT_EQ(now["hasAnyAssets"], true); });
+  world.runFor(5);
+}
+
 TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
   const std::string ben(32, 'b');
   const std::string own = addPhoto("2012-05-02T08:07:06", {{"favorites", Table{{ada.id, true}}}});
