@@ -1,7 +1,5 @@
 // Screens that stay open while things change: each has to show what a new one shows.
 
-#include <regex>
-
 #include "models/AppFixture.h"
 #include "models/DwLibrary.h"
 #include "models/TalAnalytics.h"
@@ -40,19 +38,13 @@ struct OpenScreensTest : AppFixture {
     for (const Kind& kind : kinds) opened.push_back(kind.open(app));
     return opened;
   }
-  /// A grid only tells when it looks different, and the time is told each minute.
-  static std::string shownBy(const Screen& screen) {
-    const std::string text = screen.text();
-    if (text.starts_with("{listHash")) return text.substr(0, text.find(','));
-    return std::regex_replace(text, std::regex("displayDate = \\w+"), "");
-  }
   void compareAfter(const char* change, double seconds = 300) {
     settle(seconds);
     for (App* app : apps) {
       const std::vector<Screen> now = openAll(*app);
       settle(10);
       for (size_t i = 0; i < kinds.size(); i++)
-        EXPECT_EQ(shownBy(screens[app][i]), shownBy(now[i]))
+        EXPECT_EQ(screens[app][i].news(), now[i].news())
             << kinds[i].name << " after " << change << " on the " << app->name;
       for (const Screen& screen : now) screen.close();
     }
