@@ -20,5 +20,7 @@ void letToggleFavorite(ModelMembers& model, const Ref<Catalog>& catalog,
 /// What to tell when this device couldn't keep a change, and when it couldn't copy a photo.
 PendingError saveError();
 PendingError copyError();
+/// To observe a change with.
+void tellIfUnsaved(const Outcome& outcome);
 
 }  // namespace talvo::PhotoChanges

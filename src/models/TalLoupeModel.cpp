@@ -168,18 +168,18 @@ Running<void> unshareP(const Ref<Catalog>& catalog, const std::string& assetId) 
 
 void letChange(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
                const std::optional<std::string>& albumId) {
-  const auto tellIfUnsaved = TalErrors::postOnError(PhotoChanges::saveError());
   PhotoChanges::letToggleFavorite(model, catalog, assetId);
   model.onEvent("removeAssetFromAlbum", "takes it out of its album; it stays in the library", [=] {
     if (!albumId) throw Error("The photo wasn't opened from an album");
     return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}))
-        ->observeP(tellIfUnsaved);
+        ->observeP(&PhotoChanges::tellIfUnsaved);
   });
   model.onEvent("deleteAssetFromLibrary", "deletes the photo",
                 [=] { return PhotoChanges::deleteP(catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
                 [=](std::optional<std::string> text) {
-                  return setCaptionP(catalog, assetId, text.value_or(""))->observeP(tellIfUnsaved);
+                  return setCaptionP(catalog, assetId, text.value_or(""))
+                      ->observeP(&PhotoChanges::tellIfUnsaved);
                 });
   model.onEvent("disableSharing", "ends its web link", [=] { return unshareP(catalog, assetId); });
 }

@@ -62,6 +62,13 @@ TEST_F(WholeAppTest, SaysThatTheDiskIsFullAndNotThatTheServiceIsAway) {
   phone.library.open("loupe", {photo}).shows("caption = Fjord");
 }
 
+TEST_F(WholeAppTest, SaysThatChangesAreLostOnceTheUserHasSignedOut) {
+  auto loupe = phone.library.open("loupe", {phone.import(160)});
+  phone.device.in([] { ZuAccountService::setCurrentUser({}); });
+  loupe.send("setCaption", {"Fjord"});
+  phone.errors.shows("you have signed out");
+}
+
 TEST_F(WholeAppTest, GetsPhotosReadyToShare) {
   const std::string fjord = phone.import(160), town = phone.import(170);
   phone.library.open("loupe", {fjord}).send("setCaption", {"Fjord"});
