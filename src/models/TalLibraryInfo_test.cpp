@@ -135,7 +135,7 @@ TEST_F(TalLibraryInfoTest, LetsNothingComeIntoALibraryThatHasGone) {
   auto settings = TalSettings::mainSettingsModel();
   auto importing = TalSettings::importAndUploadModel();
   send(importing, "selectCatalog", {id});
-  EXPECT_THAT(shown(settings), testing::HasSubstr("valueTitle = \"Auto-Import\""));
+  EXPECT_THAT(shown(importing), testing::HasSubstr("valueTitle = \"Norway\""));
   auto info = TalLibraryInfo::catalogInfoModel(id.toText(), "Norway");
   send(info, "deleteCatalog");
   EXPECT_THAT(shown(importing), testing::HasSubstr("valueTitle = \"None\""));

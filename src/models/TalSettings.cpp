@@ -1,7 +1,5 @@
 #include "models/TalSettings.h"
 
-#include <algorithm>
-
 #include "accounts/ZuAccountService.h"
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatalogList.h"
@@ -71,12 +69,13 @@ std::vector<Table> librariesIn(const Libraries& now) {
         libraries.push_back(library.table());
   return libraries;
 }
-/// The id of the library that takes in what is new. Once it has been deleted or left, none does.
+/// The one that takes in what is new, or as much of it as is known. Once it has been deleted or
+/// left, none does.
 Value destinationOf(const Libraries& now) {
+  for (const Table& library : librariesIn(now))
+    if (library["id"] == now.chosen) return library;
   const bool areKnown = now.owned.isTable() && now.shared.isTable();
-  const bool isThere = std::ranges::any_of(
-      librariesIn(now), [&](const Table& library) { return library["id"] == now.chosen; });
-  return isThere || !areKnown ? now.chosen : Value();
+  return areKnown || !now.chosen.isText() ? Value() : Table{{"id", now.chosen}};
 }
 AnyBehavior destinationB(const Ref<ZuUser>& user) {
   return combineB(&destinationOf, librariesOf(user));
@@ -159,7 +158,7 @@ void letSelectCatalog(HxModel& model) {
 }
 
 Table libraryRows(const Libraries& now) {
-  const Value destination = destinationOf(now);
+  const Value destination = destinationOf(now).tableOrEmpty()["id"];
   auto row = [&](const Value& title, const Value& id) {
     return Table{{"title", title},
                  {"event", "selectCatalog"},
@@ -273,11 +272,13 @@ Ref<HxModel> TalSettings::importAndUploadModel() {
   };
   AnyBehavior shown = LkReactive::constantB({screen({}, "")});
   if (user)
-    shown = destinationB(*user)->closingMapSwitchB([=](Value chosen) -> AnyBehavior {
-      if (!chosen.isText()) return LkReactive::constantB({screen({}, none)});
-      auto library = make<ZuCatalogService>(chosen.text(), *user);
-      AnyBehavior named =
-          library->shared()->nameB()->closingMapB([=](Value name) { return screen(chosen, name); });
+    shown = destinationB(*user)->closingMapSwitchB([=](Value destination) -> AnyBehavior {
+      if (!destination.isTable()) return LkReactive::constantB({screen({}, none)});
+      const Table listed = destination.table();
+      auto library = make<ZuCatalogService>(listed["id"].text(), *user);
+      // Only a library that has been open on this device says its name itself.
+      AnyBehavior named = library->shared()->nameB()->closingMapB(
+          [=](Value name) { return screen(destination, name.isText() ? name : listed["name"]); });
       (*named).addCloseAction([library] { library->close(); });
       return named;
     });
