@@ -71,9 +71,7 @@ AnyBehavior libraryB(const Ref<Catalog>& catalog) {
       {{&Source::catalogName, catalog->nameB()},
        {&Source::isEmpty, ZuCatCollections::catalogIsEmptyB(*catalog)},
        {&Source::isDownloading, isDownloadingB(catalog)},
-       {&Source::cantAccessReason,
-        ZuCatCatalog::canAccessB(*catalog)->closingMapB(
-            [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); })},
+       {&Source::cantAccessReason, cantAccessReasonB(catalog)},
        {&Source::users, usersB(catalog)}});
 }
 
@@ -104,6 +102,11 @@ void importByItself(const Ref<Catalog>& catalog) {
 }
 
 }  // namespace
+
+AnyBehavior cantAccessReasonB(const Ref<Catalog>& catalog) {
+  return ZuCatCatalog::canAccessB(*catalog)->closingMapB(
+      [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); });
+}
 
 OpenLibrary openLibrary(const std::string& libraryId) {
   auto userId = ZuAccountService::getCurrentUserId();

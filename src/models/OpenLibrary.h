@@ -22,4 +22,7 @@ struct OpenLibrary {
 /// Raises an Error when nobody is signed in.
 OpenLibrary openLibrary(const std::string& libraryId);
 
+/// The value's field of this name.
+AnyBehavior cantAccessReasonB(const Ref<Catalog>& catalog);
+
 }  // namespace talvo

@@ -169,6 +169,17 @@ TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
   compareAfter("their acceptance", kUntilListsAreFetched);
 }
 
+TEST_F(OpenScreensTest, TellWhyALibraryIsNoLongerKeptInStep) {
+  phone.import(160);
+  auto bar = tablet.library.open("conciseStatusBar"),
+       sheet = tablet.library.open("detailedStatusView");
+  bar.shows("Up-to-date");
+  phone.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
+      .resultOf("removeEmail", {Table{{"email", "ben@example.com"}}});
+  bar.shows("No Access");
+  sheet.shows("no longer shared with you");
+}
+
 TEST_F(OpenScreensTest, FollowAPhotoAndTheClock) {
   const int late = cloud.faults().add({.path = "*/master", .answer = HttpResponse{.status = 503}});
   const std::string photo = phone.import(160);

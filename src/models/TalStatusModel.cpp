@@ -1,5 +1,7 @@
 #include "models/TalStatusModel.h"
 
+#include <algorithm>
+
 #include "bridge/PendingErrors.h"
 #include "catalog/CollectionId.h"
 #include "catalog/ZuCatCollections.h"
@@ -12,6 +14,7 @@
 #include "models/AskAgain.h"
 #include "models/AssetList.h"
 #include "models/Combine.h"
+#include "models/OpenLibrary.h"
 #include "models/PhotoChanges.h"
 #include "models/TalZuImportService.h"
 #include "runtime/HxZString.h"
@@ -31,27 +34,49 @@ bool isDiskFull(Catalog& catalog) {
   return space && space->free < kLeast;
 }
 
-/// "error", "full", "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until
-/// the sync has looked; and how many `conflicts` there are.
+/// Why the sync fails, where that isn't the network's fault.
+struct Trouble {
+  const char *status, *bar, *message;
+};
+constexpr Trouble kTroubles[] = {
+    {"full", "$$$/Status/Bar/LibraryStatus/StorageFull=Not Enough Storage",
+     "$$$/Status/Sheet/StorageFull/Message=Uh-oh. Talvo isn't syncing because there is not enough storage available on this device. Please free up space."},
+    {"forceUpdate", "$$$/Status/Bar/LibraryStatus/ForceUpdate=Update Required",
+     "$$$/Status/Sheet/ForceUpdate/Message=Uh-oh. Talvo isn't syncing because this version of it is too old. Please update Talvo."},
+    {"noAccess", "$$$/Status/Bar/LibraryStatus/NoAccess=No Access",
+     "$$$/Status/Sheet/NoAccess/Message=Talvo isn't syncing because this library is no longer shared with you."},
+    {"doesNotExist", "$$$/Status/Bar/LibraryStatus/DoesNotExist=Deleted",
+     "$$$/Status/Sheet/DoesNotExist/Message=Talvo isn't syncing because this library has been deleted."}};
+const Trouble* troubleOf(const Value& status) {
+  auto found = std::ranges::find_if(
+      kTroubles, [&](const Trouble& trouble) { return status == trouble.status; });
+  return found == std::end(kTroubles) ? nullptr : found;
+}
+
+/// "error" or a trouble, "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment
+/// until the sync has looked; and how many `conflicts` there are.
 AnyBehavior overallB(const Ref<Catalog>& catalog) {
   struct Source {
     bool hasUploadError, hasDownloadError;
-    Value isAvailable, conflicts, isUploading;
+    Value cantAccessReason, isAvailable, conflicts, isUploading;
     bool isDownloading;
   };
   return combineB(
       [catalog = Weak(catalog.get())](const Source& now) {
-        auto is = [&](const char* status) {
+        auto is = [&](const Value& status) {
           return Table{{"status", status}, {"conflicts", now.conflicts}};
         };
-        if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false)
+        if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false) {
+          if (now.cantAccessReason.isText()) return is(now.cantAccessReason);
           return is(catalog && isDiskFull(*catalog.get()) ? "full" : "error");
+        }
         if (now.conflicts.isNumber() && now.conflicts.number() > 0) return is("conflicts");
         if (now.isUploading.isTrue() || now.isDownloading) return is("syncing");
         return is(now.isUploading.isAbsent() ? "unknown" : "ok");
       },
       {{&Source::hasUploadError, ZuCatErrors::uploadErrorB(*catalog)},
        {&Source::hasDownloadError, ZuCatErrors::downloadErrorB(*catalog)},
+       {&Source::cantAccessReason, cantAccessReasonB(catalog)},
        {&Source::isAvailable, ZuCatSyncStatus::serviceAvailableB(*catalog)},
        {&Source::conflicts, ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},
        {&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(*catalog)},
@@ -87,10 +112,9 @@ Table barOf(const Bar& now) {
     bar.set("cloudyInnerIcon", "warning");
     bar.set("libraryStatusString",
             fromZString("$$$/Status/Bar/LibraryStatus/Error=Connection Error"));
-  } else if (status == "full") {
+  } else if (const Trouble* trouble = troubleOf(status)) {
     bar.set("cloudyInnerIcon", "warning");
-    bar.set("libraryStatusString",
-            fromZString("$$$/Status/Bar/LibraryStatus/StorageFull=Not Enough Storage"));
+    bar.set("libraryStatusString", fromZString(trouble->bar));
   } else if (status == "ok") {
     bar.set("libraryStatusString", fromZString("$$$/Status/Bar/LibraryStatus/OK=Up-to-date"));
   }
@@ -107,9 +131,7 @@ Value messageOf(const Table& overall, const Value& uploadStatus) {
                      "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo can't upload your changes because the server can't be reached. Please check your network connection or try again later.")
                : fromZString(
                      "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing because the server can't be reached. Please check your network connection or try again later.");
-  if (status == "full")
-    return fromZString(
-        "$$$/Status/Sheet/StorageFull/Message=Uh-oh. Talvo isn't syncing because there is not enough storage available on this device. Please free up space.");
+  if (const Trouble* trouble = troubleOf(status)) return fromZString(trouble->message);
   if (status != "conflicts") return {};
   if (conflicts == 1)
     return fromZString(
