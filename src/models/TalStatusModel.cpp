@@ -41,6 +41,8 @@ struct Trouble {
 constexpr Trouble kTroubles[] = {
     {"full", "$$$/Status/Bar/LibraryStatus/StorageFull=Not Enough Storage",
      "$$$/Status/Sheet/StorageFull/Message=Uh-oh. Talvo isn't syncing because there is not enough storage available on this device. Please free up space."},
+    {"signedOut", "$$$/Status/Bar/LibraryStatus/SignedOut=Sign-In Required",
+     "$$$/Status/Sheet/SignedOut/Message=Uh-oh. Talvo isn't syncing because your sign-in has expired. Please sign in again."},
     {"forceUpdate", "$$$/Status/Bar/LibraryStatus/ForceUpdate=Update Required",
      "$$$/Status/Sheet/ForceUpdate/Message=Uh-oh. Talvo isn't syncing because this version of it is too old. Please update Talvo."},
     {"noAccess", "$$$/Status/Bar/LibraryStatus/NoAccess=No Access",
@@ -57,7 +59,7 @@ const Trouble* troubleOf(const Value& status) {
 /// until the sync has looked; and how many `conflicts` there are.
 AnyBehavior overallB(const Ref<Catalog>& catalog) {
   struct Source {
-    bool hasUploadError, hasDownloadError;
+    bool hasUploadError, hasDownloadError, isSignedIn;
     Value cantAccessReason, isAvailable, conflicts, isUploading;
     bool isDownloading;
   };
@@ -67,6 +69,7 @@ AnyBehavior overallB(const Ref<Catalog>& catalog) {
           return Table{{"status", status}, {"conflicts", now.conflicts}};
         };
         if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false) {
+          if (!now.isSignedIn) return is("signedOut");
           if (now.cantAccessReason.isText()) return is(now.cantAccessReason);
           return is(catalog && isDiskFull(*catalog.get()) ? "full" : "error");
         }
@@ -76,6 +79,7 @@ AnyBehavior overallB(const Ref<Catalog>& catalog) {
       },
       {{&Source::hasUploadError, ZuCatErrors::uploadErrorB(*catalog)},
        {&Source::hasDownloadError, ZuCatErrors::downloadErrorB(*catalog)},
+       {&Source::isSignedIn, catalog->zuUser().hasValidConnectionToZuB()},
        {&Source::cantAccessReason, cantAccessReasonB(catalog)},
        {&Source::isAvailable, ZuCatSyncStatus::serviceAvailableB(*catalog)},
        {&Source::conflicts, ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},

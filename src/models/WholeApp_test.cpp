@@ -62,6 +62,15 @@ TEST_F(WholeAppTest, SaysThatTheDiskIsFullAndNotThatTheServiceIsAway) {
   phone.library.open("loupe", {photo}).shows("caption = Fjord");
 }
 
+TEST_F(WholeAppTest, SaysThatTheUserHasToSignInAgain) {
+  auto sheet = phone.library.open("detailedStatusView");
+  sheet.shows("showBigCloudyInsteadOfBar = true");
+  cloud.answer(ann.request("GET", "/identity/logout?client_id=" + cloud.client().id +
+                                      "&client_secret=" + cloud.client().secret +
+                                      "&access_token=" + ann.accessToken));
+  sheet.shows("Please sign in again");
+}
+
 TEST_F(WholeAppTest, SaysThatChangesAreLostOnceTheUserHasSignedOut) {
   auto loupe = phone.library.open("loupe", {phone.import(160)});
   phone.device.in([] { ZuAccountService::setCurrentUser({}); });
