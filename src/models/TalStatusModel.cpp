@@ -34,11 +34,13 @@ bool isDiskFull(Catalog& catalog) {
   return space && space->free < kLeast;
 }
 
-/// Why the sync fails, where that isn't the network's fault.
+/// What keeps a library from being synced, in a word, and what to do about it.
 struct Trouble {
   const char *status, *bar, *message;
 };
 constexpr Trouble kTroubles[] = {
+    {"error", "$$$/Status/Bar/LibraryStatus/Error=Connection Error",
+     "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing because the server can't be reached. Please check your network connection or try again later."},
     {"full", "$$$/Status/Bar/LibraryStatus/StorageFull=Not Enough Storage",
      "$$$/Status/Sheet/StorageFull/Message=Uh-oh. Talvo isn't syncing because there is not enough storage available on this device. Please free up space."},
     {"signedOut", "$$$/Status/Bar/LibraryStatus/SignedOut=Sign-In Required",
@@ -55,8 +57,8 @@ const Trouble* troubleOf(const Value& status) {
   return found == std::end(kTroubles) ? nullptr : found;
 }
 
-/// "error" or a trouble, "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment
-/// until the sync has looked; and how many `conflicts` there are.
+/// A trouble, "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until the
+/// sync has looked; and how many `conflicts` there are.
 AnyBehavior overallB(const Ref<Catalog>& catalog) {
   struct Source {
     bool hasUploadError, hasDownloadError, isSignedIn;
@@ -112,10 +114,6 @@ Table barOf(const Bar& now) {
                 ? fromZString("$$$/Status/Bar/LibraryStatus/OneConflict=1 Conflict")
                 : counted("$$$/Status/Bar/LibraryStatus/ConflictsWithNum={numPhotos} Conflicts",
                           conflicts));
-  } else if (status == "error") {
-    bar.set("cloudyInnerIcon", "warning");
-    bar.set("libraryStatusString",
-            fromZString("$$$/Status/Bar/LibraryStatus/Error=Connection Error"));
   } else if (const Trouble* trouble = troubleOf(status)) {
     bar.set("cloudyInnerIcon", "warning");
     bar.set("libraryStatusString", fromZString(trouble->bar));
@@ -129,12 +127,9 @@ Table barOf(const Bar& now) {
 
 Value messageOf(const Table& overall, const Value& uploadStatus) {
   const Value &status = overall["status"], &conflicts = overall["conflicts"];
-  if (status == "error")
-    return uploadStatus == "photos" || uploadStatus == "originals"
-               ? fromZString(
-                     "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo can't upload your changes because the server can't be reached. Please check your network connection or try again later.")
-               : fromZString(
-                     "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing because the server can't be reached. Please check your network connection or try again later.");
+  if (status == "error" && (uploadStatus == "photos" || uploadStatus == "originals"))
+    return fromZString(
+        "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo can't upload your changes because the server can't be reached. Please check your network connection or try again later.");
   if (const Trouble* trouble = troubleOf(status)) return fromZString(trouble->message);
   if (status != "conflicts") return {};
   if (conflicts == 1)
