@@ -15,6 +15,7 @@
 #include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
 #include "transfers/WompaMessages.h"
+#include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
 #include "util/LkSystemNotifications.h"
 
@@ -106,6 +107,12 @@ void importByItself(const Ref<Catalog>& catalog) {
 AnyBehavior cantAccessReasonB(const Ref<Catalog>& catalog) {
   return ZuCatCatalog::canAccessB(*catalog)->closingMapB(
       [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); });
+}
+
+bool isDeviceFull(const Catalog& catalog) {
+  constexpr uint64_t kLeast = 20 << 20;
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(catalog.originalsFolderDocuments());
+  return space && space->free < kLeast;
 }
 
 OpenLibrary openLibrary(const std::string& libraryId) {

@@ -24,5 +24,7 @@ OpenLibrary openLibrary(const std::string& libraryId);
 
 /// The value's field of this name.
 AnyBehavior cantAccessReasonB(const Ref<Catalog>& catalog);
+/// Whether the device has no room for what the service sends.
+bool isDeviceFull(const Catalog& catalog);
 
 }  // namespace talvo

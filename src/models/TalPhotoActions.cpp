@@ -13,6 +13,7 @@
 #include "media/HxZuRenditionServer.h"
 #include "models/AlbumErrors.h"
 #include "models/Combine.h"
+#include "models/OpenLibrary.h"
 #include "models/PhotoChanges.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalZuImportService.h"
@@ -29,7 +30,7 @@ namespace {
 using HxZString::fromZString;
 
 /// How an export went that left something to tell.
-std::string exportText(const Table& tally, const Value& reason) {
+std::string exportText(const Table& tally, const Value& reason, bool isDeviceFull) {
   auto count = [&](const char* field) {
     return tally[field].isNumber() ? static_cast<int>(tally[field].number()) : 0;
   };
@@ -49,10 +50,14 @@ std::string exportText(const Table& tally, const Value& reason) {
   add(count("completed"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleCompleted=Saved ^1 photo successfully.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiCompleted=Saved ^1 photos successfully.");
-  add(count("networkError"),
+  // Whatever kept them from being saved, there is no room for them now.
+  add(isDeviceFull ? count("networkError") + count("miscError") : 0,
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleStorageFull=Could not save ^1 photo because there is not enough storage available on this device.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiStorageFull=Could not save ^1 photos because there is not enough storage available on this device.");
+  add(isDeviceFull ? 0 : count("networkError"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNetworkError=Could not save ^1 photo because a network connection is not available.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNetworkError=Could not save ^1 photos because a network connection is not available.");
-  add(count("miscError") + count("originalUnavailable"),
+  add((isDeviceFull ? 0 : count("miscError")) + count("originalUnavailable"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleMiscError=Could not save ^1 photo because an error occurred.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiMiscError=Could not save ^1 photos because an error occurred.");
   if (lines.empty())
@@ -129,11 +134,12 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
       savingKind(/*asTaken=*/false), &LkExportJpegService::resumeMultipleExport);
   fileName->close();
-  auto told = result->mapP([wanted = assetIds.length()](const Outcome& outcome) {
+  auto told = result->mapP([catalog, wanted = assetIds.length()](const Outcome& outcome) {
     const Table tally = outcome[0].tableOrEmpty();
     if (outcome.isData() && (wanted == 0 || tally["completed"] == wanted))
       return Outcome::data(true);
-    return Outcome::error(exportText(tally, outcome[0].isTable() ? outcome[1] : outcome[0]));
+    return Outcome::error(
+        exportText(tally, outcome[0].isTable() ? outcome[1] : outcome[0], isDeviceFull(*catalog)));
   });
   // An error of one field mustn't take the place of the whole value.
   auto shown = told->mapP([](const Outcome& outcome) {

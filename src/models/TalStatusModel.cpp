@@ -19,20 +19,12 @@
 #include "models/TalZuImportService.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
-#include "util/LkFileUtils.h"
 
 namespace talvo {
 
 namespace {
 
 using HxZString::fromZString;
-
-/// Whether the device has no room for what the service sends.
-bool isDiskFull(Catalog& catalog) {
-  constexpr uint64_t kLeast = 20 << 20;
-  const auto space = LkFileUtils::checkFreeSpaceAtPath(catalog.originalsFolderDocuments());
-  return space && space->free < kLeast;
-}
 
 /// What keeps a library from being synced, in a word, and what to do about it.
 struct Trouble {
@@ -73,7 +65,7 @@ AnyBehavior overallB(const Ref<Catalog>& catalog) {
         if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false) {
           if (!now.isSignedIn) return is("signedOut");
           if (now.cantAccessReason.isText()) return is(now.cantAccessReason);
-          return is(catalog && isDiskFull(*catalog.get()) ? "full" : "error");
+          return is(catalog && isDeviceFull(*catalog.get()) ? "full" : "error");
         }
         if (now.conflicts.isNumber() && now.conflicts.number() > 0) return is("conflicts");
         if (now.isUploading.isTrue() || now.isDownloading) return is("syncing");

@@ -51,12 +51,13 @@ TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
 }
 
 TEST_F(WholeAppTest, SaysThatTheDiskIsFullAndNotThatTheServiceIsAway) {
-  const std::string photo = phone.import(160);
+  const std::string photo = phone.import(160), elsewhere = laptop.import(170);
   auto sheet = phone.library.open("detailedStatusView");
-  laptop.library.open("allPhotos").shows(photo);
+  settle();
   phone.device.process->disk().faults.room = 0;
   laptop.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
   sheet.shows("Please free up space");
+  phone.library.open("photoExporting", {Table::list({elsewhere})}).shows("not enough storage");
   phone.device.process->disk().faults = {};
   sheet.shows("showBigCloudyInsteadOfBar = true");
   phone.library.open("loupe", {photo}).shows("caption = Fjord");
