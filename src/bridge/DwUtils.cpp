@@ -1,15 +1,24 @@
 #include "bridge/DwUtils.h"
 
 #include "core/ModuleRegistry.h"
+#include "core/Universe.h"
 
 namespace talvo::DwUtils {
 
-const Function& hostFunction(std::string_view name) {
-  size_t dot = name.rfind('.');
-  if (dot != name.npos)
-    if (auto* function = ModuleRegistry::load(name.substr(0, dot)).function(name.substr(dot + 1)))
+const Function& hostFunction(std::string_view name, std::string_view kind) {
+  const size_t dot = name.find('.');
+  const std::string_view module = name.substr(0, dot);
+  if (dot != name.npos && Universe::current().process().modules().has(module))
+    if (auto* function = ModuleRegistry::load(module).function(name.substr(dot + 1)))
       return *function;
-  throw Error("There is no function " + std::string(name));
+  throw Error("There is no " + std::string(kind) + " " + std::string(name));
+}
+
+ModelSource asModel(const Value& made) {
+  if (auto* model = made.as<HxModel>()) return Ref(model);
+  if (auto* valueB = made.as<BehaviorNode>()) return AnyBehavior(valueB);
+  if (auto* promise = made.as<LkPromise>()) return AnyPromise(promise);
+  throw Error("valueB should be a behavior");
 }
 
 void aggregateModels(Makers& target, std::initializer_list<const Makers*> sources) {

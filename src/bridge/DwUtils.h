@@ -1,13 +1,17 @@
 #pragma once
 
-// Models made of models.
+// Models made of models, and by functions of the host's.
 
 #include "bridge/HxModel.h"
 
 namespace talvo::DwUtils {
 
-/// A function that the host has added to a module, named as "Module.function".
-const Function& hostFunction(std::string_view name);
+/// A function that the host has added to a module, named as "Module.function". Raises an Error that
+/// calls it by its kind if there is none.
+const Function& hostFunction(std::string_view name, std::string_view kind = "function");
+/// What such a function has made: a model, a behaviour or a promise. Raises an Error for anything
+/// else.
+ModelSource asModel(const Value& made);
 
 /// Adds the sub-model makers of the sources. Raises an Error for a selector that two of them
 /// define.

@@ -287,8 +287,9 @@ ModelSource makeModel(std::string_view specification, Args arguments) {
   std::string_view name = specification.substr(0, bar);
   const auto& makers = OpenModels::current().makers;
   auto maker = std::ranges::find(makers, name, [](auto& maker) { return maker.usage.name(); });
-  if (maker == makers.end()) throw Error("There is no model " + std::string(name));
-  ModelSource source = (*maker)(arguments);
+  ModelSource source = maker != makers.end()
+                           ? (*maker)(arguments)
+                           : DwUtils::asModel(DwUtils::hostFunction(name, "model")(arguments)[0]);
   if (bar != specification.npos)
     DwUtils::hostFunction(specification.substr(bar + kWith.size()))(Value(source.model));
   return source;

@@ -24,8 +24,9 @@ class HxModels final : public Closeable {
   std::string_view className() const noexcept override { return "HxModels"; }
 
   /// The specification is a model's name, or "Module.model | Module.adapter": the adapter, a
-  /// function of a module (core/ModuleRegistry.h), is called with the model and changes it. What
-  /// fails becomes the model's error. Raises an Error when this has closed.
+  /// function of a module (core/ModuleRegistry.h), is called with the model and changes it. Such a
+  /// function can also make a model, by which the host adds its own. What fails becomes the model's
+  /// error. Raises an Error when this has closed.
   Ref<HxModelHandle> openModel(std::string_view specification, Values arguments = {});
 
   /// For the worker's init module: these can be opened.

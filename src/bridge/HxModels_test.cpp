@@ -28,6 +28,10 @@ class HxModelsTest : public sim::Simulated {
           "politely", Function([](Ref<HxModel> model) {
             model->valueB = model->valueB->mapB([](std::string text) { return text + ", please"; });
           }));
+      module.functions.emplace("twice", Function([](std::string word) {
+                                 return Value(LkReactive::constantB({word + " " + word}));
+                               }));
+      module.functions.emplace("number", Function([] { return Value(7); }));
     });
   }
 
@@ -162,9 +166,12 @@ TEST_F(HxModelsTest, OneShotModelsAndFailures) {
   };
   const Case cases[] = {
       {models->openModel("TestModels.constantModel"), "always"},
+      {models->openModel("TestModels.twice", {"foo"}), "foo foo"},
+      {models->openModel("TestModels.number"), "valueB should be a behavior"},
       {word->openModel("later"), "foo"},
       {word->openModel("nonsense"), "No submodel support for selector nonsense"},
       {models->openModel("TestModels.nonsense"), "There is no model TestModels.nonsense"},
+      {models->openModel("Nonsense.wordModel"), "There is no model Nonsense.wordModel"},
       {models->openModel("TestModels.wordModel", {7}),
        "TestModels.wordModel(word: string): word is 7"},
   };

@@ -93,6 +93,11 @@ void PendingErrors::installErrorsMessageHandlers() {
 void PendingErrors::addWorkersTo(ModuleRegistry& registry) {
   for (const char* worker : {kTalErrors, kTalvoErrors})
     registry.add(worker, [](Module&) { installErrorsMessageHandlers(); });
+  // For a host whose own worker has a script for its init module.
+  registry.add("TalvoErrorsImp", [](Module& module) {
+    module.functions.emplace("installErrorsMessageHandlers",
+                             Function(installErrorsMessageHandlers));
+  });
 }
 
 }  // namespace talvo

@@ -1,6 +1,7 @@
 #include "bridge/PendingErrors.h"
 
 #include "core/ModuleRegistry.h"
+#include "runtime/HxCapabilities.h"
 #include "runtime/RuntimeModules.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
@@ -46,6 +47,22 @@ TEST_F(PendingErrorsTest, WaitUntilTheyAreDismissed) {
   model->close();
   model = TalvoErrors::pendingErrorsModel();
   EXPECT_EQ(shown(model), "1 elsewhere, ");
+  model->close();
+}
+
+TEST_F(PendingErrorsTest, MayWaitOnAWorkerOfTheHosts) {
+  ModuleRegistry& registry = device.process().modules();
+  registry.add("HostsWorker", [](Module&) {
+    (*ModuleRegistry::load("TalvoErrorsImp").function("installErrorsMessageHandlers"))();
+  });
+  registry.add("Host", [](Module& module) {
+    module.functions.emplace("choose", Function([] { return Value("HostsWorker"); }));
+  });
+  HxCapabilities::addFilter("TalvoErrors.messageProcessor", "host", "Host.choose");
+  TalvoErrors::postMessage("a");
+  auto worker = make<HxWorkerThread>("HostsWorker");
+  Ref<HxModel> model = PendingErrors::model(*worker);
+  EXPECT_EQ(shown(model), "1 a, ");
   model->close();
 }
 

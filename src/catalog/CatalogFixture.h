@@ -64,8 +64,8 @@ struct CatalogFixture : sim::Simulated {
     always(downloadingFromZuProgressB, false);
     onMessage(getZuDownloadOriginalsEnabled.name,
               [] { return LkPrefs::prefB("DownloadOriginals"); });
-    for (const auto& message :
-         {startSync, stopSync, stopOriginalsAgent, startPurgeAgent, stopPurgeAgent})
+    for (const auto& message : {startSync, stopSync, stopOriginalsAgent, startPurgeAgent,
+                                stopPurgeAgent, purgeAllEligible})
       onMessage(message.name, [](Value) {});
     onMessage(setZuAutoSyncEnabled.name, [](Value) {});
     onMessage(startOriginalsAgent.name, [](Value) {});

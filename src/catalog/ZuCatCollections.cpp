@@ -3,6 +3,7 @@
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatCollectionQueries.h"
 #include "core/HxUnknown.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
 
@@ -62,11 +63,20 @@ Behavior<Value> ZuCatCollections::getAssetCountB(Catalog& catalog) {
 }
 
 Behavior<bool> ZuCatCollections::catalogIsEmptyB(Catalog& catalog) {
+  constexpr const char* kCount = "SELECT count(*) FROM ( SELECT 1 FROM coreInfo LIMIT 1 )";
   return catalog.state<State>().isEmpty.get([&] {
-    return firstValueB(
-               catalog.indexStore().queryB(
-                   "SELECT count(*) FROM ( SELECT 1 FROM coreInfo LIMIT 1 )", {}, {.calm = 1}))
-        ->mapB([](Value count) { return count == 0; });
+    // A live query begins with what the index has, which may lack all photos at first.
+    const AnyBehavior isCurrent = catalog.indexStore()
+                                      .queryP(kCount)
+                                      ->mapP([](const Outcome&) { return Outcome::data(true); })
+                                      ->untilResolvedB({false});
+    return Behavior<bool>(isCurrent->closingMapSwitchB(
+        [=, catalog = Weak(&catalog)](bool isCurrent) -> Behavior<bool> {
+          const Ref<Catalog> open = catalog.lock();
+          if (!isCurrent || !open) return Behavior<bool>(LkReactive::constantB({false}));
+          return firstValueB(open->indexStore().queryB(kCount, {}, {.calm = 1}))
+              ->closingMapB([](Value count) { return count == 0; });
+        }));
   });
 }
 

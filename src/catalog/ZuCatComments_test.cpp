@@ -127,6 +127,10 @@ TEST_F(ZuCatCommentsTest, StandBesideFavoritesAndFlags) {
   LkUndoManager::undo();
   world.runFor(1);
   EXPECT_EQ(count->valueNow(), 1);
+  toggleMyFavorite(library(), photo);
+  toggleMyFavorite(library(), photo);
+  world.runFor(1);
+  EXPECT_EQ(count->valueNow(), 1) << "after two taps in a row";
   EXPECT_EQ(errorOf([&] { setMyFlagP(library(), photo, "maybe"); }),
             "ZuCatalogService:setMyFlagP: there is no flag maybe");
   outcomeOf(setMyFlagP(library(), photo, "pick"));

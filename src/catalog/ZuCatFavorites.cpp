@@ -3,6 +3,7 @@
 #include "catalog/CatalogDocuments.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AssetFields.h"
+#include "reactive/ChangeQueue.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
 #include "util/LkUndoManager.h"
@@ -26,12 +27,7 @@ Running<void> changeFavoriteP(Catalog& catalog, std::string_view photoId, const 
 Behavior<Value, bool> mineB(Catalog& catalog, std::string_view photoId, const std::string& path) {
   return catalog.docStore().fieldValueB(Document::kAsset, photoId, path);
 }
-/// Since when the user has it among the favourites, or true; absent for other photos.
-Behavior<Value> favoriteSinceB(Catalog& catalog, std::string_view photoId) {
-  return mineB(catalog, photoId, "favorites/" + catalog.zuUserId())->mapB([](Value since) {
-    return since.isText() || since == true ? since : Value();
-  });
-}
+bool isFavorite(const Value& since) { return since.isText() || since == true; }
 
 Table usersIn(const Value& favorites) {
   Table users;
@@ -39,6 +35,29 @@ Table usersIn(const Value& favorites) {
     for (auto [user, since] : favorites.table())
       if (since.isTrue() && user != "_delete" && user != "_replace") users.append(user);
   return users;
+}
+
+/// People tap twice, before a screen shows what the first tap did.
+struct State {
+  ChangeQueue toggles;
+};
+
+Promise<void> toggleP(Ref<Catalog> catalog, Uuid photoId) {
+  const Table photo =
+      co_await CatalogDocuments::documentP(*catalog, Document::kAsset, photoId.text());
+  const Value since = photo["favorites"].tableOrEmpty()[catalog->zuUserId()];
+  const Value before = isFavorite(since) ? since : Value();
+  const Value after = before.isAbsent() ? Value(LkDate::timeInIso8601Format()) : Value();
+  co_await changeFavoriteP(*catalog, photoId, after);
+
+  auto change = [catalog = Weak(catalog.get()), photoId](const Value& since) {
+    if (Ref<Catalog> open = catalog.lock(); open && !open->hasBeenOrWillBeClosed())
+      changeFavoriteP(*open, photoId, since);
+  };
+  LkUndoManager::beginTransaction(
+      HxZString::fromZString("$$$/Commands/ToggleMyFavorite=Toggle Favorite"));
+  LkUndoManager::addUndoRedoFunctions([=] { change(before); }, [=] { change(after); });
+  LkUndoManager::commit();
 }
 
 }  // namespace
@@ -54,25 +73,13 @@ Behavior<int64_t> ZuCatFavorites::countFavoritesB(Catalog& catalog, std::string_
 }
 
 Behavior<bool> ZuCatFavorites::isMyFavoriteB(Catalog& catalog, std::string_view photoId) {
-  return favoriteSinceB(catalog, photoId)->mapB([](Value since) { return !since.isAbsent(); });
+  return mineB(catalog, photoId, "favorites/" + catalog.zuUserId())->mapB(&isFavorite);
 }
 
-void ZuCatFavorites::toggleMyFavorite(Catalog& catalog, std::string_view photoId) {
+Running<void> ZuCatFavorites::toggleMyFavorite(Catalog& catalog, std::string_view photoId) {
   log().debug("toggleMyFavorite for photo %s called by %s", photoId, ":traceback:");
-  const Behavior<Value> since = favoriteSinceB(catalog, photoId);
-  const Value before = since->valueNow();
-  since->close();
-  const Value after = before.isAbsent() ? Value(LkDate::timeInIso8601Format()) : Value();
-
-  auto change = [catalog = Weak(&catalog), id = Uuid(photoId)](const Value& since) {
-    if (Ref<Catalog> open = catalog.lock(); open && !open->hasBeenOrWillBeClosed())
-      changeFavoriteP(*open, id, since);
-  };
-  LkUndoManager::beginTransaction(
-      HxZString::fromZString("$$$/Commands/ToggleMyFavorite=Toggle Favorite"));
-  change(after);
-  LkUndoManager::addUndoRedoFunctions([=] { change(before); }, [=] { change(after); });
-  LkUndoManager::commit();
+  return catalog.state<State>().toggles.addP(
+      [catalog = Ref(&catalog), id = Uuid(photoId)] { return toggleP(catalog, id); });
 }
 
 Running<void> ZuCatFavorites::setMyFavoriteP(Catalog& catalog, std::string_view photoId,

@@ -13,7 +13,7 @@ Behavior<Table> favoritedByB(Catalog& catalog, std::string_view photoId);
 Behavior<bool> isMyFavoriteB(Catalog& catalog, std::string_view photoId);
 
 /// Can be undone.
-void toggleMyFavorite(Catalog& catalog, std::string_view photoId);
+Running<void> toggleMyFavorite(Catalog& catalog, std::string_view photoId);
 Running<void> setMyFavoriteP(Catalog& catalog, std::string_view photoId, bool isOne);
 
 Behavior<std::string> myFlagStatusB(Catalog& catalog, std::string_view photoId);

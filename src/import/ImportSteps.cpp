@@ -98,6 +98,11 @@ AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<T
   const Outcome outcome = co_await settled(importP(catalog, item, reading, run));
   // After a failure, the file stays and is imported again later.
   if (!item.keptPath.empty()) (void)co_await settled(dropKeptP(catalog, item, reading));
+  // On a full disk nothing can be looked up, which isn't the photo's fault.
+  if (outcome.isError() && !outcome.message().starts_with("duplicate")) {
+    const Outcome space = co_await settled(ZuCatImport::checkSpaceP(catalog));
+    if (space.message() == "LowDiskSpace") co_return space;
+  }
   co_return outcome;
 }
 

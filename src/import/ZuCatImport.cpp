@@ -155,13 +155,6 @@ void countPendingUpload(Catalog& catalog) {
   });
 }
 
-Promise<void> checkSpaceP(Catalog& catalog) {
-  const std::string path = co_await catalog.docStore().dataCache()->pathP();
-  const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
-  if (!space) co_await Outcome::error("The free space of the disk can't be told");
-  if (space->free < HxZuPurgeSettings::minimumFreeSpace()) co_await Outcome::error("LowDiskSpace");
-}
-
 /// Adds a photo that the catalog doesn't have: its files first, its document last.
 Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   Table info = photo.imageInfo.copy();
@@ -215,6 +208,13 @@ Promise<std::string> importFactP(Catalog& catalog, std::string assetId, const Fi
 }
 
 }  // namespace
+
+Promise<void> ZuCatImport::checkSpaceP(Catalog& catalog) {
+  const std::string path = co_await catalog.docStore().dataCache()->pathP();
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
+  if (!space) co_await Outcome::error("The free space of the disk can't be told");
+  if (space->free < HxZuPurgeSettings::minimumFreeSpace()) co_await Outcome::error("LowDiskSpace");
+}
 
 Running<std::string> ZuCatImport::placeP(Catalog& catalog, const Table& imageInfo) {
   return AppFolders::freePathP(catalog.indexStore(), nameIn(catalog, imageInfo));

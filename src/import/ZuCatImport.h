@@ -42,6 +42,9 @@ Running<std::string> placeP(Catalog& catalog, const Table& imageInfo);
 /// same time would create two assets.
 Running<std::string> addPhotoP(Catalog& catalog, NewPhoto photo);
 
+/// Fails with "LowDiskSpace" if there is no room for more photos.
+Promise<void> checkSpaceP(Catalog& catalog);
+
 /// Restores the missing original of an asset from this photo. Fails unless both have the same
 /// digest.
 Running<void> restoreOriginalP(Catalog& catalog, std::string assetId, NewPhoto photo);

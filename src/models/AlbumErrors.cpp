@@ -21,12 +21,7 @@ AlbumErrors::Report AlbumErrors::reportIfError_rename(const std::string& name,
     if (outcome.message() == "NameExists")
       return post(generation, nameTakenError(outcome[1]), "rename_album_already_exists_error",
                   name);
-    post(
-        generation,
-        {.title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
-         .message = fromZString(
-             "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. Please check your network connection or try again later.")},
-        "rename_cant_rename_error", name);
+    post(generation, renameError(), "rename_cant_rename_error", name);
   };
 }
 
@@ -79,6 +74,13 @@ PendingError AlbumErrors::createError() {
       .title = fromZString("$$$/CreateAlbum/Error/Title=Error"),
       .message = fromZString(
           "$$$/CreateAlbum/Error/Message=There was a problem creating the album. Please try again.")};
+}
+
+PendingError AlbumErrors::renameError() {
+  return {
+      .title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
+      .message = fromZString(
+          "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. Please check your network connection or try again later.")};
 }
 
 PendingError AlbumErrors::nameTakenError(const Value& name) {

@@ -32,6 +32,7 @@ Report reportIfError_disableSharing(Generation generation = Generation::newer);
 Report reportIfError_changeSetting(Generation generation = Generation::newer);
 
 PendingError createError();
+PendingError renameError();
 PendingError nameTakenError(const Value& name);
 PendingError addError();
 PendingError shareError();

@@ -12,6 +12,8 @@
 //     laptop.library.open("loupe", {photo}).shows("Fjord");
 //   }
 
+#include <regex>
+
 #include "bridge/PendingErrors.h"
 #include "core/PlainValues.h"
 #include "images/ImagesModules.h"
@@ -100,6 +102,13 @@ struct AppFixture : SyncFixture {
         const AnyBehavior& value = model()->valueB;
         return value->isErrorNow() ? "error: " + value->errorNow() : onOneLine(value->valueNow());
       });
+    }
+    /// What it has to be telling: a grid only tells when its photos change, and the time is told
+    /// each minute.
+    std::string news() const {
+      const std::string all = text();
+      if (all.starts_with("{listHash")) return all.substr(0, all.find(','));
+      return std::regex_replace(all, std::regex("displayDate = \\w+"), "");
     }
     /// Waits until it shows the text.
     void shows(const std::string& wanted) const {

@@ -6,6 +6,7 @@
 #include "models/TalPhotoActions.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -15,9 +16,11 @@ using HxZString::fromZString;
 
 constexpr auto kNewer = AlbumErrors::Generation::newer;
 
-Promise<std::string> createP(const Ref<Catalog>& catalog, const std::string& name) {
-  return ZuCatAlbums::createAlbumP(*catalog, name)
-      ->observeP(AlbumErrors::reportIfError_createAlbum(name));
+Promise<std::string> createP(Ref<Catalog> catalog, std::string name) {
+  const std::string trimmed = LkStringUtils::trim(name);
+  if (trimmed.empty()) co_return Outcome::error("InvalidName");
+  co_return ZuCatAlbums::createAlbumP(*catalog, trimmed)
+      ->observeP(AlbumErrors::reportIfError_createAlbum(trimmed));
 }
 Promise<std::string> shareP(const Ref<Catalog>& catalog, const std::string& album) {
   return ZuCatSharing::shareAlbumP(*catalog, album)

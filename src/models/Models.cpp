@@ -3,6 +3,7 @@
 #include "bridge/HxModels.h"
 #include "bridge/PendingErrors.h"
 #include "core/ModuleRegistry.h"
+#include "models/DwLibrary.h"
 #include "models/TalAnalytics.h"
 #include "models/TalDiagnosticLog.h"
 #include "models/TalEpochModel.h"
@@ -38,7 +39,7 @@ std::vector<ModelMaker> list() {
        "what failed on the newer album screens, until it is dismissed",
        TalvoErrors::pendingErrorsModel},
       {"TalvoModels.makeLibraryModel(libraryId)", "a library for the newer album screens",
-       TalLibraryService::makeLibraryModel},
+       DwLibrary::makeLibraryModel},
       {"TalZuAccountService.appStateModel", "who is signed in", TalZuAccountService::appStateModel},
       {"TalZuAccountService.libraryListModel", "the user's libraries, and invitations",
        TalZuAccountService::libraryListModel},

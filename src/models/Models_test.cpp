@@ -4,6 +4,7 @@
 #include "catalog/ZuCatAlbums.h"
 #include "core/HxUnknown.h"
 #include "models/ModelsFixture.h"
+#include "util/LkData.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {
@@ -45,6 +46,27 @@ struct ModelsTest : ModelsFixture {
                                [&](const char* word) { return name.find(word) != name.npos; });
   }
 
+  /// An event that fails has to be told, unless there was nothing to do.
+  void send(const Ref<HxModelHandle>& model, std::string_view event, const Values& values) {
+    const size_t printed = device.printed().size();
+    const std::string before = told();
+    device.disk().faults.room = room;
+    model->postEvent(event, values);
+    world.runFor(0.1);
+    device.disk().faults = {};
+    for (size_t i = printed; i < device.printed().size(); i++) {
+      const std::string& line = device.printed()[i];
+      if (line.find(" failed: ") != line.npos && line.find("no conflict") == line.npos)
+        EXPECT_TRUE(told() != before) << line;
+    }
+  }
+  std::string told() {
+    auto newer = TalvoErrors::pendingErrorsModel();
+    const std::string text = shown(newer, 0.1) + errors();
+    newer->close();
+    return text;
+  }
+
   void look(const Ref<HxModelHandle>& model, const std::string& usage,
             const std::vector<std::string>& path) {
     const AnyBehavior value = model->valueB();
@@ -56,9 +78,8 @@ struct ModelsTest : ModelsFixture {
         if (endsSomething(name.toText()) != isEnding) continue;
         const Values values = examplesFor(described.table()[1].toText());
         EXPECT_EQ(outcomeOf(model->checkEventP(name.text(), values)), "data, true") << name.text();
-        model->postEvent(name.text(), values);
+        send(model, name.text(), values);
         events++;
-        world.runFor(0.1);
       }
       for (auto [selector, described] : known["models"].table()) {
         const std::string name = selector.toText(), help = described.table()[1].toText();
@@ -74,60 +95,75 @@ struct ModelsTest : ModelsFixture {
     screens++;
   }
 
+  /// Goes through all that the host can open, and last does what ends something.
+  void lookAtAll() {
+    const std::string photo = addPhoto("2012-05-02T08:07:06");
+    const Value album = dataOf(ZuCatAlbums::createAlbumP(*catalog, "Norway"));
+    const std::string folder = LkPathUtils::getStandardFilePath("temp");
+    const Value picture = LkData::make("a JPEG");
+    examples = {{"albumId", album},
+                {"appState", "Library"},
+                {"assetId", photo},
+                {"assetIds", Table::list({photo})},
+                {"assetUrls", Table::list({"photo.jpg"})},
+                {"channel", "Library"},
+                {"commentId", photo},
+                {"date", "2012-05-02T09:00:00"},
+                {"emails", Table::list({"ben@example.com"})},
+                {"extra", Table()},
+                {"filter", Table()},
+                {"folder", folder},
+                {"function", "Host.adapt"},
+                {"grouping", "date"},
+                {"id", 1},
+                {"info", Table()},
+                {"isAllowed", true},
+                {"isShared", true},
+                {"itemId", photo},
+                {"libraryId", catalogId},
+                {"limit", 10},
+                {"md5", photo},
+                {"name", "Summer"},
+                {"onlyMine", true},
+                {"provider", "zorvaId"},
+                {"requestTime", 1},
+                {"resolveWith", "local"},
+                {"row", Table{{"email", "ben@example.com"}}},
+                {"settings", Table{{"userOrientation", 6},
+                                   {"preview", picture},
+                                   {"thumbnail", picture},
+                                   {"highDpiThumbnail", picture}}},
+                {"text", "Lovely"},
+                {"token", "token"},
+                {"trackId", "date\t2012-05-02"},
+                {"url", "resource:///ivq_workflow.html"}};
+    auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+    for (bool isLast : {false, true}) {
+      isEnding = isLast;
+      for (const ModelMaker& maker : Models::list()) {
+        const std::string name(maker.usage.name()), usage = maker.usage.toText();
+        look(models->openModel(name, examplesFor(usage)), usage, {name});
+      }
+    }
+    models->close();
+    examples.clear();
+  }
+
   std::map<std::string, Value> examples;
+  uint64_t room = sim::Disk::kEndless;  // on the disk, for each event
   bool isEnding = false;
   int screens = 0, events = 0;
 };
 
 TEST_F(ModelsTest, LeaveNothingBehind) {
-  const std::string photo = addPhoto("2012-05-02T08:07:06");
-  const Value album = dataOf(ZuCatAlbums::createAlbumP(*catalog, "Norway"));
-  const std::string folder = LkPathUtils::getStandardFilePath("temp");
-  examples = {{"albumId", album},
-              {"appState", "Library"},
-              {"assetId", photo},
-              {"assetIds", Table::list({photo})},
-              {"assetUrls", Table::list({"photo.jpg"})},
-              {"channel", "Library"},
-              {"commentId", photo},
-              {"date", "2012-05-02T09:00:00"},
-              {"emails", Table::list({"ben@example.com"})},
-              {"extra", Table()},
-              {"filter", Table()},
-              {"folder", folder},
-              {"function", "Host.adapt"},
-              {"grouping", "date"},
-              {"id", 1},
-              {"info", Table()},
-              {"isAllowed", true},
-              {"isShared", true},
-              {"itemId", photo},
-              {"libraryId", catalogId},
-              {"limit", 10},
-              {"md5", photo},
-              {"name", "Summer"},
-              {"onlyMine", true},
-              {"provider", "zorvaId"},
-              {"requestTime", 1},
-              {"resolveWith", "local"},
-              {"row", Table{{"email", "ben@example.com"}}},
-              {"settings", Table{{"userOrientation", 6}}},
-              {"text", "Lovely"},
-              {"token", "token"},
-              {"trackId", "date\t2012-05-02"},
-              {"url", "resource:///ivq_workflow.html"}};
-  auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
-  for (bool isLast : {false, true}) {
-    isEnding = isLast;
-    for (const ModelMaker& maker : Models::list()) {
-      const std::string name(maker.usage.name()), usage = maker.usage.toText();
-      look(models->openModel(name, examplesFor(usage)), usage, {name});
-    }
-  }
-  models->close();
-  examples.clear();
+  lookAtAll();
   EXPECT_GT(screens, 200);
   EXPECT_GT(events, 100);
+}
+
+TEST_F(ModelsTest, TellOfWhateverAFullDiskRefuses) {
+  room = 0;
+  lookAtAll();
 }
 
 }  // namespace

@@ -1,8 +1,7 @@
 // Screens that stay open while things change: each has to show what a new one shows.
 
-#include <regex>
-
 #include "models/AppFixture.h"
+#include "models/DwLibrary.h"
 #include "models/TalAnalytics.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLoginService.h"
@@ -39,19 +38,13 @@ struct OpenScreensTest : AppFixture {
     for (const Kind& kind : kinds) opened.push_back(kind.open(app));
     return opened;
   }
-  /// A grid only tells when it looks different, and the time is told each minute.
-  static std::string shownBy(const Screen& screen) {
-    const std::string text = screen.text();
-    if (text.starts_with("{listHash")) return text.substr(0, text.find(','));
-    return std::regex_replace(text, std::regex("displayDate = \\w+"), "");
-  }
   void compareAfter(const char* change, double seconds = 300) {
     settle(seconds);
     for (App* app : apps) {
       const std::vector<Screen> now = openAll(*app);
       settle(10);
       for (size_t i = 0; i < kinds.size(); i++)
-        EXPECT_EQ(shownBy(screens[app][i]), shownBy(now[i]))
+        EXPECT_EQ(screens[app][i].news(), now[i].news())
             << kinds[i].name << " after " << change << " on the " << app->name;
       for (const Screen& screen : now) screen.close();
     }
@@ -152,7 +145,7 @@ TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
   auto top = [](auto make) { return [make](App& app) { return app.keep(make); }; };
   open({{"the account", top(TalZuAccountService::appStateModel)},
         {"libraries", top(TalZuAccountService::libraryListModel)},
-        {"a library", top([id] { return TalLibraryService::makeLibraryModel(id); })},
+        {"a library", top([id] { return DwLibrary::makeLibraryModel(id); })},
         {"its people", top([id] { return TalLibraryInfo::catalogInfoModel(id, "Ann's Library"); })},
         {"signing in", top(TalLoginService::model)},
         {"analytics", top(TalAnalytics::makeAnalyticsModel)},
@@ -174,6 +167,17 @@ TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
   ask(eve, "POST", catalogId, R"({"sharing":{"state":"accepted"}})");
   screens[&phone][1].resultOf("acceptInvitation", {hers});
   compareAfter("their acceptance", kUntilListsAreFetched);
+}
+
+TEST_F(OpenScreensTest, TellWhyALibraryIsNoLongerKeptInStep) {
+  phone.import(160);
+  auto bar = tablet.library.open("conciseStatusBar"),
+       sheet = tablet.library.open("detailedStatusView");
+  bar.shows("Up-to-date");
+  phone.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
+      .resultOf("removeEmail", {Table{{"email", "ben@example.com"}}});
+  bar.shows("No Access");
+  sheet.shows("no longer shared with you");
 }
 
 TEST_F(OpenScreensTest, FollowAPhotoAndTheClock) {

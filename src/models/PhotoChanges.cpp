@@ -1,7 +1,9 @@
 #include "models/PhotoChanges.h"
 
+#include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
+#include "catalog/ZuCatFavorites.h"
 #include "media/HxZuRenditionServer.h"
 #include "runtime/HxZString.h"
 
@@ -53,7 +55,13 @@ PendingError PhotoChanges::saveError() {
   return {
       .title = fromZString("$$$/SaveError/Title=Could not save"),
       .message = fromZString(
-          "$$$/SaveError/Message=Something went wrong when saving your change. Please make sure that this device has enough free space, and try again.")};
+          ZuAccountService::getCurrentUserId()
+              ? "$$$/SaveError/Message=Something went wrong when saving your change. Please make sure that this device has enough free space, and try again."
+              : "$$$/SaveError/SignedOutMessage=Your change was not saved because you have signed out. Please sign in and try again.")};
+}
+
+void PhotoChanges::tellIfUnsaved(const Outcome& outcome) {
+  if (outcome.isError()) TalErrors::post(saveError());
 }
 
 PendingError PhotoChanges::copyError() {
@@ -68,6 +76,13 @@ Running<std::string> PhotoChanges::copyP(Ref<Catalog> catalog, std::string asset
   co_await HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId);
   co_return ZuCatCopying::copyPhotoP(*catalog, assetId,
                                      albumId ? Albums::only(*albumId) : Albums::all());
+}
+
+void PhotoChanges::letToggleFavorite(ModelMembers& model, const Ref<Catalog>& catalog,
+                                     const std::string& assetId) {
+  model.onEvent("toggleFavorite", "likes the photo, or no longer", [=] {
+    return ZuCatFavorites::toggleMyFavorite(*catalog, assetId)->observeP(&tellIfUnsaved);
+  });
 }
 
 }  // namespace talvo

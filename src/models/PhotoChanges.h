@@ -13,8 +13,14 @@ Running<void> deleteP(const Ref<Catalog>& catalog, const Table& assetIds);
 Running<std::string> copyP(Ref<Catalog> catalog, std::string assetId,
                            std::optional<std::string> albumId);
 
+/// Lets a photo's screen be sent "toggleFavorite".
+void letToggleFavorite(ModelMembers& model, const Ref<Catalog>& catalog,
+                       const std::string& assetId);
+
 /// What to tell when this device couldn't keep a change, and when it couldn't copy a photo.
 PendingError saveError();
 PendingError copyError();
+/// To observe a change with.
+void tellIfUnsaved(const Outcome& outcome);
 
 }  // namespace talvo::PhotoChanges

@@ -326,10 +326,15 @@ struct RandomUser : AppFixture {
   std::vector<Screen> openScreens(const std::string& photo) {
     std::vector<Screen> opened;
     for (const char* name :
-         {"albumList", "albumsViewModel", "conciseStatusBar", "detailedStatusView",
-          "favoritesViewModel", "makeActivityBadgeModel", "tracksArray"})
+         {"activityViewModel", "albumList", "albumsViewModel", "allPhotos", "backgroundModel",
+          "conciseStatusBar", "detailedStatusView", "favorites", "favoritesViewModel",
+          "makeActivityBadgeModel", "photoAddToNewAlbum", "photoDeletion", "showCloudyButtonModel",
+          "tracksArray", "viewMenuOptionsAvailability"})
       opened.push_back(laptop.library.open(name));
-    for (const char* name : {"loupe", "previewImage"})
+    for (const char* grouping : {"addedBy", "events", "keywords", "zuUploadStatus"})
+      opened.push_back(laptop.library.open("tracksArray", {grouping}));
+    for (const char* name :
+         {"assetDateEditModel", "comments", "largeCell", "loupe", "previewImage"})
       if (!deleted.contains(photo)) opened.push_back(laptop.library.open(name, {photo}));
     return opened;
   }
@@ -357,7 +362,7 @@ struct RandomUser : AppFixture {
     const std::vector<Screen> fresh = openScreens(shown);
     settle(10);
     for (size_t i = 0; i < fresh.size(); i++)
-      EXPECT_EQ(screens[i].text(), fresh[i].text()) << "on a screen that stayed open";
+      EXPECT_EQ(screens[i].news(), fresh[i].news()) << "on a screen that stayed open";
     for (App* app : apps) {
       if (usesSlotStore) break;  // its photos wait for ever, since it sends no pictures
       const Screen bar = app->library.open("conciseStatusBar");

@@ -31,15 +31,16 @@ using HxZString::fromZString;
 
 // Names.
 
-/// Absent until it is done; then `AlbumId`, or `Error`: "InvalidName", "NameExists" or what else
-/// went wrong.
+/// Absent until it is done; then `AlbumId`, or `Error`: "InvalidName", "NameExists" or what else to
+/// tell the user.
 template <class F>
-AnyBehavior nameOperationB(const std::string& name, F change) {
+AnyBehavior nameOperationB(const std::string& name, const PendingError& otherwise, F change) {
   const std::string trimmed = LkStringUtils::trim(name);
   if (trimmed.empty()) return LkReactive::constantB({Table{{"Error", "InvalidName"}}});
-  const Promise<Table> named(change(trimmed)->mapP([](const Outcome& outcome) {
-    return Outcome::data(outcome.isData() ? Table{{"AlbumId", outcome[0]}}
-                                          : Table{{"Error", outcome.message()}});
+  const Promise<Table> named(change(trimmed)->mapP([otherwise](const Outcome& outcome) {
+    if (outcome.isData()) return Outcome::data(Table{{"AlbumId", outcome[0]}});
+    const bool isTaken = outcome.message() == "NameExists";
+    return Outcome::data(Table{{"Error", isTaken ? "NameExists" : otherwise.message}});
   }));
   return LkReactivePromiseBridge::promiseToBehavior(named->runUntilDoneP());
 }
@@ -47,7 +48,7 @@ AnyBehavior nameOperationB(const std::string& name, F change) {
 void letRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "gives an album another name",
                [catalog](std::string albumId, std::string name) {
-                 return nameOperationB(name, [&](const std::string& trimmed) {
+                 return nameOperationB(name, AlbumErrors::renameError(), [&](const auto& trimmed) {
                    return ZuCatAlbums::renameAlbumP(*catalog, albumId, trimmed);
                  });
                });
@@ -274,7 +275,7 @@ void TalAlbumsModel::letWorkWithAlbums(ModelMembers& model, const Ref<Catalog>& 
   letRenameAndDelete(model, catalog);
   letAddPhotos(model, catalog, generation);
   model.onOpen("createAlbum(name)", "makes an album", [catalog](std::string name) {
-    return nameOperationB(name, [&](const std::string& trimmed) {
+    return nameOperationB(name, AlbumErrors::createError(), [&](const auto& trimmed) {
       return ZuCatAlbums::createAlbumP(*catalog, trimmed);
     });
   });
@@ -345,9 +346,8 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
   if (generation == Generation::newer)
     model->onOpen("TEMP_extendedModel(function)", "what a function of the host's makes of these",
                   [=](std::string_view function) {
-                    const Values extended = DwUtils::hostFunction(function)(
-                        Value(makeAlbumsSettingsViewModel(catalog, albumId, generation)));
-                    return Ref(extended[0].as<HxModel>());
+                    return DwUtils::asModel(DwUtils::hostFunction(function)(
+                        Value(makeAlbumsSettingsViewModel(catalog, albumId, generation)))[0]);
                   });
   return model;
 }

@@ -7,6 +7,7 @@
 #include "catalog/ZuCatUsers.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/Combine.h"
+#include "models/PhotoChanges.h"
 #include "models/TalRelativeDates.h"
 #include "runtime/HxZString.h"
 
@@ -144,8 +145,7 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
                    return ZuCatComments::deleteCommentP(*catalog, commentId)
                        ->observeP(TalErrors::postOnError(commentError()));
                  });
-  model->onEvent("toggleFavorite", "likes the photo, or no longer",
-                 [=] { ZuCatFavorites::toggleMyFavorite(*catalog, assetId); });
+  PhotoChanges::letToggleFavorite(*model, catalog, assetId);
   return model;
 }
 

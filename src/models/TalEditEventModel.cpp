@@ -12,6 +12,7 @@
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -134,6 +135,7 @@ Running<Table> photosOfTrackP(Ref<Catalog> catalog, std::string trackId, std::st
   const Table track = co_await ZuCatCollections::collectionInfoP(*catalog, grouping, trackId);
   Table ids;
   for (const Value& photo : track["photos"].tableOrEmpty().items()) ids.append(photo.table()["id"]);
+  if (ids.empty()) co_return Outcome::error("The track has no photos");
   co_return ids;
 }
 
@@ -152,25 +154,13 @@ AnyBehavior firstOfB(const Ref<Catalog>& catalog, const Promise<Table>& photoIds
 
 Running<void> nameEventP(Ref<Catalog> catalog, Promise<Table> photoIds, std::string name) {
   const Table ids = co_await photoIds;
-  if (name.empty()) {
-    co_await telling(
-        ZuCatEvents::removeEventFromPhotosP(*catalog, ids),
-        fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
-        fromZString(
-            "$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error while trying to remove the event."));
-  } else {
-    co_await telling(
-        ZuCatEvents::renameEventP(*catalog, name, ids),
-        fromZString("$$$/Tumblevane/RenameEvent/ErrorTitle=Error Renaming Event"),
-        fromZString(
-            "$$$/Tumblevane/RenameEvent/ErrorMessage=There was an error while trying to rename the event."));
-  }
+  co_await (name.empty() ? ZuCatEvents::removeEventFromPhotosP(*catalog, ids)
+                         : ZuCatEvents::renameEventP(*catalog, name, ids));
 }
 
 /// Moves the photos of a track as far as the first one moves to the date.
 Running<void> moveTrackP(Ref<Catalog> catalog, Promise<Table> photoIds, std::string date) {
   const Table ids = co_await photoIds;
-  if (ids.empty()) co_await Outcome::error("The track has no photos");
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog, ids[1].text());
   co_await ZuCatDateCorrection::correctCaptureDateForTrackP(*catalog, ids,
                                                             captureDateOf(photo).toText(), date);
@@ -196,11 +186,21 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
             {"timeText", dates.shownB()->mapB(&timeTextOf)}}));
   (*model).addCloseAction([first] { first->close(); });
   letChoose(*model, dates);
-  model->onEvent("setEventName(name)",
-                 "names the event of all its photos; an empty name removes it",
-                 [=](std::optional<std::string> name) {
-                   return nameEventP(catalog, photoIds, name.value_or(""));
-                 });
+  model->onEvent(
+      "setEventName(name)", "names the event of all its photos; an empty name removes it",
+      [=](const std::optional<std::string>& text) {
+        const std::string name = LkStringUtils::trim(text.value_or(""));
+        const Running<void> named = nameEventP(catalog, photoIds, name);
+        if (name.empty())
+          return telling(
+              named, fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
+              fromZString(
+                  "$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error while trying to remove the event."));
+        return telling(
+            named, fromZString("$$$/Tumblevane/RenameEvent/ErrorTitle=Error Renaming Event"),
+            fromZString(
+                "$$$/Tumblevane/RenameEvent/ErrorMessage=There was an error while trying to rename the event."));
+      });
   // Each goes on from the date that the one before has set.
   auto moves = std::make_shared<ChangeQueue>();
   model->onEvent(
@@ -224,11 +224,11 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
             {"includeDateEdit", false}}));
   model->onEvent(
       "setEventName(name)", "makes the photos an event of that name; an empty name removes theirs",
-      [=](std::optional<std::string> name) {
-        const bool isNamed = !name.value_or("").empty();
+      [=](const std::optional<std::string>& text) {
+        const std::string name = LkStringUtils::trim(text.value_or(""));
         return telling(
-            isNamed ? ZuCatEvents::attachEventToPhotosP(*catalog, assetIds, *name)
-                    : ZuCatEvents::removeEventFromPhotosP(*catalog, assetIds),
+            name.empty() ? ZuCatEvents::removeEventFromPhotosP(*catalog, assetIds)
+                         : ZuCatEvents::attachEventToPhotosP(*catalog, assetIds, name),
             fromZString("$$$/Tumblevane/AddEvent/ErrorTitle=Error Naming Event"),
             fromZString(
                 "$$$/Tumblevane/AddEvent/ErrorMessage=There was an error while trying to name the event."));

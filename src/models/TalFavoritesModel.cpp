@@ -23,7 +23,11 @@ std::string TalFavoritesModel::favoritesViewPrefKey(const Catalog* catalog) {
 }
 
 Behavior<Value> TalFavoritesModel::curFilterB(Catalog& catalog) {
-  return LkPrefs::prefB(favoritesViewPrefKey(&catalog));
+  // Somebody else may have chosen their own on this device.
+  return LkPrefs::prefB(favoritesViewPrefKey(&catalog))
+      ->closingMapB([own = kAll + catalog.zuUserId()](const Value& filter) {
+        return filter.isText() && filter != kAll ? Value(own) : filter;
+      });
 }
 
 void TalFavoritesModel::setFilter(Catalog& catalog, bool isOnlyMine) {

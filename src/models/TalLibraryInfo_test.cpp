@@ -129,5 +129,19 @@ TEST_F(TalLibraryInfoTest, ShowsTheSettings) {
   universe.state<Late>();
 }
 
+TEST_F(TalLibraryInfoTest, LetsNothingComeIntoALibraryThatHasGone) {
+  auto made = TalLibraryInfo::createCatalogModel();
+  const Value id = resultOf(made, "commit", {"Norway"});
+  auto settings = TalSettings::mainSettingsModel();
+  auto importing = TalSettings::importAndUploadModel();
+  send(importing, "selectCatalog", {id});
+  EXPECT_THAT(shown(importing), testing::HasSubstr("valueTitle = \"Norway\""));
+  auto info = TalLibraryInfo::catalogInfoModel(id.toText(), "Norway");
+  send(info, "deleteCatalog");
+  EXPECT_THAT(shown(importing), testing::HasSubstr("valueTitle = \"None\""));
+  EXPECT_THAT(shown(settings), testing::Not(testing::HasSubstr("valueTitle = \"Auto-Import\"")));
+  for (const auto& model : {made, settings, importing, info}) model->close();
+}
+
 }  // namespace
 }  // namespace talvo

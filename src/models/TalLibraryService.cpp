@@ -1,23 +1,14 @@
 #include "models/TalLibraryService.h"
 
-#include "accounts/TalZuSetup.h"
-#include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatAlbums.h"
-#include "catalog/ZuCatCache.h"
-#include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
-#include "catalog/ZuCatUsers.h"
-#include "core/HxTimer.h"
-#include "core/LkLogging.h"
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
-#include "models/AskAgain.h"
 #include "models/AssetList.h"
-#include "models/Combine.h"
-#include "models/DwAlbums.h"
+#include "models/OpenLibrary.h"
 #include "models/TalActivityModel.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
@@ -32,96 +23,12 @@
 #include "models/TalZuBackground.h"
 #include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
-#include "transfers/WompaMessages.h"
-#include "util/LkPrefs.h"
-#include "util/LkSystemNotifications.h"
 
 namespace talvo {
 
 namespace {
 
 using MaybeText = std::optional<std::string>;
-
-/// How many models of each library are open: the last one stops its sync and its imports.
-struct OpenLibraries final : ModuleState {
-  OpenLibraries() { TalZuSetup::setupCredentials(); }
-  std::map<std::string, int> counts;
-};
-
-// The value.
-
-/// True while photos come from the service, and for half a second after that: until the grid has
-/// them.
-AnyBehavior isDownloadingB(const Ref<Catalog>& catalog) {
-  constexpr double kUntilShown = 0.5;
-  return ZuCatSyncStatus::isDownloadingFromZuB(*catalog)->get()->closingMapSwitchB(
-      [hasDownloaded = false](Value isDownloading) mutable -> AnyBehavior {
-        if (isDownloading.isTrue()) hasDownloaded = true;
-        const Variable<bool> shown(hasDownloaded);
-        if (!isDownloading.isTrue() && hasDownloaded)
-          HxTimer::afterDelayDo(kUntilShown, [shown] { shown.set(false); });
-        return shown;
-      });
-}
-
-/// The list that the last sync has brought; before it, the one that the service gives.
-AnyBehavior usersB(const Ref<Catalog>& catalog) {
-  return ZuCatUsers::catalogUsersB(*catalog)->get()->closingMapSwitchB(
-      [catalog](const Value& synced) -> AnyBehavior {
-        if (synced.isTable()) return LkReactive::constantB({synced});
-        return askAgainB([catalog] { return ZuCatUsers::catalogUsersP(*catalog); });
-      });
-}
-
-AnyBehavior libraryB(const Ref<Catalog>& catalog) {
-  struct Source {
-    Value catalogName;
-    bool isEmpty, isDownloading;
-    Value cantAccessReason, users;
-  };
-  return combineB(
-      [](const Source& now) {
-        Table shown{{"catalogName", now.catalogName},
-                    {"hasAnyAssets", !now.isEmpty || now.isDownloading},
-                    {"cantAccessReason", now.cantAccessReason}};
-        if (now.users.isTable())
-          shown.set("sharedUserCount", std::max(1.0, double(now.users.table().length())) - 1);
-        return shown;
-      },
-      {{&Source::catalogName, catalog->nameB()},
-       {&Source::isEmpty, ZuCatCollections::catalogIsEmptyB(*catalog)},
-       {&Source::isDownloading, isDownloadingB(catalog)},
-       {&Source::cantAccessReason,
-        ZuCatCatalog::canAccessB(*catalog)->closingMapB(
-            [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); })},
-       {&Source::users, usersB(catalog)}});
-}
-
-// Automatic import: when the library opens, and whenever there is cause to look again.
-
-void importByItself(const Ref<Catalog>& catalog) {
-  if (HxPlatformInfo::current().isDesktop) return;
-  auto begin = [catalog = catalog.get()] {
-    TalZuImportService::startAutoImportIfPossible(*catalog);
-  };
-  begin();
-  constexpr double kUntilSettled = 7.5;
-  auto choices = TalAutoImport::getAutoImportCatalogForUserB(catalog->zuUserId());
-  auto videos = LkPrefs::prefB("autoImport_includeVideos");
-  const AnyBehavior wantsVideos = videos->get()->toBooleanB();
-  const Event causes[] = {
-      choices->get()->mapE([](Value) { return true; }),
-      LkSystemNotifications::notificationStreamE("didBecomeActive"),
-      wantsVideos->calmE(kUntilSettled, /*startsQuiet=*/true)->filterE([](bool wants) {
-        return wants;
-      })};
-  auto triggers = LkReactive::anyE(causes)->onDataE([begin](Value) { begin(); });
-  (*catalog).addCloseAction([=] {
-    triggers->close();
-    choices->close();
-    videos->close();
-  });
-}
 
 // Pictures.
 
@@ -259,52 +166,12 @@ Ref<HxModel> newUserSetup(const Ref<Catalog>& catalog) {
   return model;
 }
 
-/// A library with its value alone, kept in step while it is open.
-std::pair<Ref<HxModel>, Ref<Catalog>> openLibrary(const std::string& libraryId) {
-  auto userId = ZuAccountService::getCurrentUserId();
-  if (!userId) {
-    const std::string message = "no current user in TalLibraryService.makeCatalogModel";
-    LkLogging::log("TalLibraryService").error(message);
-    throw Error(message);
-  }
-  auto handle = make<ZuCatalogService>(libraryId, ZuUser::make(*userId));
-  const Ref<Catalog> catalog = handle->shared();
-  Catalog::wompa().requestP(WompaMessages::setZuAutoSyncEnabled(true))->runUntilDone();
-  ZuCatSyncStatus::setSyncEnabled(*catalog, true);
-  ZuCatCache::setPurgeEnabled(*catalog, true);
-  // A catalog that somebody else has kept open doesn't begin anew by itself.
-  if (const Value wanted = catalog->downloadOriginalsB()->valueNow(); wanted.isBoolean())
-    ZuCatCache::setDownloadOriginalsEnabled(*catalog, wanted.boolean());
-  ZuCatUsers::watchCatalogOwnerUserStatus(*catalog);
-  importByItself(catalog);
-
-  auto model = make<HxModel>(libraryB(catalog));
-  auto& counts = Universe::current().state<OpenLibraries>().counts;
-  counts[libraryId]++;
-  (*model).addCloseAction([=, &counts] {
-    if (--counts[libraryId] == 0) {
-      ZuCatCache::setDownloadOriginalsEnabled(*catalog, false);
-      ZuCatCache::setPurgeEnabled(*catalog, false);
-      ZuCatSyncStatus::setSyncEnabled(*catalog, false);
-      TalZuImportService::cancelImports(libraryId);
-    }
-    handle->close();
-  });
-  return {model, catalog};
-}
-
 }  // namespace
 
-Ref<HxModel> TalLibraryService::makeLibraryModel(const std::string& libraryId) {
-  auto [model, catalog] = openLibrary(libraryId);
-  DwAlbums::addTo(*model, catalog);
-  return model;
-}
-
 Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
-  const auto opened = openLibrary(libraryId);
-  const Ref<HxModel>& model = opened.first;
-  const Ref<Catalog>& catalog = opened.second;
+  const OpenLibrary opened = openLibrary(libraryId);
+  const Ref<HxModel>& model = opened.model;
+  const Ref<Catalog>& catalog = opened.catalog;
   letShowPictures(*model, catalog);
   letShowGrids(*model, catalog);
   letAct(*model, catalog);

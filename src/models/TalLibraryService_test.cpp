@@ -1,9 +1,8 @@
 #include "models/TalLibraryService.h"
 
-#include "bridge/DwUtils.h"
-#include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "models/ModelsFixture.h"
+#include "models/TalFavoritesModel.h"
 
 namespace talvo {
 namespace {
@@ -52,6 +51,11 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   EXPECT_THAT(shown(cell), testing::HasSubstr("photoCount = 1"));
   auto renamed = open(albums, "renameAlbum", {album, "  "});
   EXPECT_EQ(shown(renamed), "{Error = \"InvalidName\",}");
+  renamed->close();
+  device.disk().faults.room = 0;
+  renamed = open(albums, "renameAlbum", {album, "Sweden"});
+  EXPECT_THAT(shown(renamed), testing::HasSubstr("Something went wrong when renaming this album."));
+  device.disk().faults = {};
   auto settings = open(albums, "albumSharingViewModel", {album});
   auto rows = [&] {
     world.runFor(1);
@@ -67,6 +71,19 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   for (const auto& model : {grid, adding, photos, albums, cell, renamed, settings}) model->close();
 }
 
+TEST_F(TalLibraryServiceTest, SeemsEmptyOnlyOnceThatIsSure) {
+  EXPECT_THAT(shown(library), testing::HasSubstr("hasAnyAssets = false"));
+  library->close();
+  catalog->close();
+  catalog = make<ZuCatalogService>(catalogId, user);
+  addPhoto("2012-05-02T08:07:06");
+  world.runFor(5);
+  // The index hasn't been asked for photos since.
+  library = TalLibraryService::makeCatalogModel(catalogId);
+  library->valueB->onDataB([](const Table& now) { EXPECT_EQ(now["hasAnyAssets"], true); });
+  world.runFor(5);
+}
+
 TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
   const std::string ben(32, 'b');
   const std::string own = addPhoto("2012-05-02T08:07:06", {{"favorites", Table{{ada.id, true}}}});
@@ -76,8 +93,13 @@ TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
   grid->valueB->onDataB([](const Table& now) { EXPECT_TRUE(now["photos"].isTable()); });
   auto choice = open(library, "favoritesViewModel");
   send(choice, "setFavoritesFilter", {true});
-  EXPECT_THAT(shown(grid), testing::AllOf(testing::HasSubstr(own),
-                                          testing::Not(testing::HasSubstr("id = \"" + other))));
+  const auto showsOwn =
+      testing::AllOf(testing::HasSubstr(own), testing::Not(testing::HasSubstr("id = \"" + other)));
+  EXPECT_THAT(shown(grid), showsOwn);
+  // Ben has chosen the same when he used this device.
+  send(choice, "setFavoritesFilter", {false});
+  LkPrefs::set(TalFavoritesModel::favoritesViewPrefKey(&**catalog), "favorites" + ben);
+  EXPECT_THAT(shown(grid), showsOwn);
   choice->close();
   grid->close();
 }
@@ -123,6 +145,18 @@ TEST_F(TalLibraryServiceTest, SaysWhereAnOriginalStillIs) {
   loupe->close();
 }
 
+TEST_F(TalLibraryServiceTest, SaysThatAPhotoCannotBeSharedNow) {
+  const std::string fresh = addPhoto("2012-05-02T08:07:06");
+  const Table preview{{"preview", Table{{"md5", "that the data cache has lost"}}}};
+  const std::string lost = addPhoto("2012-05-02T08:07:06", {{"_localOnly", preview}});
+  for (const std::string& photo : {fresh, lost}) {
+    auto sharing = open(library, "photoSharing", {Table::list({photo})});
+    world.runFor(1);
+    EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("A photo can't be shared now."));
+    sharing->close();
+  }
+}
+
 TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {
   cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
   library->close();
@@ -159,39 +193,6 @@ TEST_F(TalLibraryServiceTest, OpensWithoutANetwork) {
   EXPECT_FALSE(again->valueB->isErrorNow()) << again->valueB->errorNow();
   again->close();
   cloud.start();
-}
-
-TEST_F(TalLibraryServiceTest, TellsTheNewerScreensWithACodeWhatFailed) {
-  const std::string photo = addPhoto("2012-05-02T08:07:06");
-  auto newer = TalLibraryService::makeLibraryModel(catalogId);
-  const Values norway{"Norway", false, Table::list({photo})};
-  const std::string album = resultOf(newer, "createAlbumAndShareP", norway).toText();
-  auto settings = open(newer, "albumSharingViewModel", {album});
-  EXPECT_THAT(shown(settings), testing::AllOf(testing::HasSubstr("name = \"Norway\""),
-                                              testing::HasSubstr("shared = false")));
-  // A host can make the same screen anew, by a function of its own.
-  device.process().modules().add("Host", [](Module& module) {
-    module.functions.emplace("shout", Function([](Ref<HxModel> base) {
-                               DwUtils::Extension louder;
-                               louder.valueMapFn = [](const Value& shown) {
-                                 return shown.table()["name"].toText() + "!";
-                               };
-                               return Value(DwUtils::extendModel(base, louder).model);
-                             }));
-  });
-  auto extended = open(settings, "TEMP_extendedModel", {"Host.shout"});
-  EXPECT_EQ(shown(extended), "Norway!");
-  extended->close();
-  outcomeOf(newer->models.find("createAlbumAndShareP")->second(norway).promise);
-  resultOf(newer, "createAlbumAndShareP", {"Sweden", false, Table()});
-  send(settings, "commit", {" sweden "});
-  auto errors = TalvoErrors::pendingErrorsModel();
-  EXPECT_THAT(shown(errors),
-              testing::AllOf(
-                  testing::HasSubstr("create_album_already_exists_error"),
-                  testing::HasSubstr(
-                      "albumTitle = \"sweden\",errorCode = \"rename_album_already_exists_error")));
-  for (const auto& model : {settings, errors, newer}) model->close();
 }
 
 }  // namespace

@@ -11,14 +11,13 @@
 #include "documents/AssetFields.h"
 #include "import/ZuCatImport.h"
 #include "media/HxZuRenditionServer.h"
-#include "media/LkExportJpegService.h"
 #include "media/ZuCatOriginals.h"
 #include "models/AskAgain.h"
 #include "models/Combine.h"
 #include "models/PhotoChanges.h"
 #include "models/TalComments.h"
 #include "models/TalDevelopModel.h"
-#include "platform/HxPlatformInfo.h"
+#include "models/TalPhotoActions.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "transfers/HxZuVideoAuth.h"
@@ -29,7 +28,6 @@ namespace talvo {
 namespace {
 
 using HxZString::fromZString;
-using LkExportJpegService::Kind;
 
 /// What is known, or absent: for what a screen can do without.
 Promise<Value> ifKnownP(AnyPromise promise) {
@@ -131,18 +129,18 @@ Running<std::string> duplicateP(Ref<Catalog> catalog, std::string assetId,
 /// A JPEG of the photo, and what it shows.
 Promise<Table> previewAndCaptionP(Ref<Catalog> catalog, std::string assetId) {
   const Value caption = co_await ifKnownP(ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId));
-  const auto data = co_await HxZuRenditionServer::of(*catalog).encodedPreviewP(assetId);
-  co_return Table{{"data", data ? Value(*data) : Value()}, {"caption", caption}};
+  const Value data = co_await TalPhotoActions::jpegToShareP(catalog, assetId);
+  co_return Table{{"data", data}, {"caption", caption}};
 }
 
-/// Into the folder that the host names, or among the user's pictures; on a phone into its photo
-/// library.
+/// Where photos are saved as files: into the folder that the host names, or among the user's
+/// pictures.
 AnyPromise saveP(const Ref<Catalog>& catalog, const std::string& assetId,
-                 const std::optional<std::string>& folder, Kind kind, Kind kindOnPhone) {
+                 const std::optional<std::string>& folder, bool asTaken) {
   return LkExportJpegService::exportMultiplePhotosP(
              *catalog, Table::list({assetId}),
              folder ? *folder : LkPathUtils::getStandardFilePath("pictures"),
-             HxPlatformInfo::current().isPhone ? kindOnPhone : kind)
+             TalPhotoActions::savingKind(asTaken))
       .resultP
       ->mapDataP([](Value tally) {
         const bool isSaved = tally.isTable() && tally.table()["completed"] == 1;
@@ -155,25 +153,35 @@ AnyPromise saveP(const Ref<Catalog>& catalog, const std::string& assetId,
       ->runUntilDoneP();
 }
 
+/// It also fails when the user has been signed out while writing.
+Running<void> setCaptionP(Ref<Catalog> catalog, std::string assetId, std::string text) {
+  co_await ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text);
+}
+
+Running<void> unshareP(const Ref<Catalog>& catalog, const std::string& assetId) {
+  return ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId)
+      ->observeP(TalErrors::postOnError(
+          {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
+           .message = fromZString(
+               "$$$/AssetUnshare/Error/Message=Something went wrong disabling sharing. Please check your network connection or try again later.")}));
+}
+
 void letChange(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
                const std::optional<std::string>& albumId) {
-  const auto tellIfUnsaved = TalErrors::postOnError(PhotoChanges::saveError());
-  model.onEvent("toggleFavorite", "likes the photo, or no longer",
-                [=] { ZuCatFavorites::toggleMyFavorite(*catalog, assetId); });
+  PhotoChanges::letToggleFavorite(model, catalog, assetId);
   model.onEvent("removeAssetFromAlbum", "takes it out of its album; it stays in the library", [=] {
     if (!albumId) throw Error("The photo wasn't opened from an album");
     return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}))
-        ->observeP(tellIfUnsaved);
+        ->observeP(&PhotoChanges::tellIfUnsaved);
   });
   model.onEvent("deleteAssetFromLibrary", "deletes the photo",
                 [=] { return PhotoChanges::deleteP(catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
                 [=](std::optional<std::string> text) {
-                  return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""))
-                      ->observeP(tellIfUnsaved);
+                  return setCaptionP(catalog, assetId, text.value_or(""))
+                      ->observeP(&PhotoChanges::tellIfUnsaved);
                 });
-  model.onEvent("disableSharing", "ends its web link",
-                [=] { return ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId); });
+  model.onEvent("disableSharing", "ends its web link", [=] { return unshareP(catalog, assetId); });
 }
 
 void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
@@ -187,12 +195,12 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
   model.onOpen("saveToCameraRoll(folder)",
                "saves it as it is shown, among your pictures or in the folder",
                [=](std::optional<std::string> folder) {
-                 return saveP(catalog, assetId, folder, Kind::photo, Kind::saveEditedPhotos);
+                 return saveP(catalog, assetId, folder, /*asTaken=*/false);
                });
   model.onOpen("saveOriginalToCameraRoll(folder)",
                "saves it as it was taken, among your pictures or in the folder",
                [=](std::optional<std::string> folder) {
-                 return saveP(catalog, assetId, folder, Kind::original, Kind::saveOriginals);
+                 return saveP(catalog, assetId, folder, /*asTaken=*/true);
                });
   model.onOpen("reportAbuseUrl", "where to report it", [=] {
     return AnyPromise(
@@ -210,15 +218,7 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
   });
   model.onOpen("shareDataAndCaption", "a JPEG of it to share, with what it shows",
                [=] { return AnyPromise(previewAndCaptionP(catalog, assetId)); });
-  model.onOpen("unshare", "ends its web link at once", [=] {
-    return AnyPromise(
-        ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId)
-            ->observeP(TalErrors::postOnError(
-                {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
-                 .message = fromZString(
-                     "$$$/AssetUnshare/Error/Message=Something went wrong disabling sharing. Please check your network connection or try again later.")}))
-            ->runUntilDoneP());
-  });
+  model.onOpen("unshare", "ends its web link at once", [=] { return unshareP(catalog, assetId); });
 }
 
 }  // namespace

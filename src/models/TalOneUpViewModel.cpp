@@ -1,6 +1,7 @@
 #include "models/TalOneUpViewModel.h"
 
 #include "catalog/ZuCatFavorites.h"
+#include "models/PhotoChanges.h"
 #include "models/TalComments.h"
 
 namespace talvo {
@@ -18,8 +19,7 @@ Ref<HxModel> TalOneUpViewModel::makeOneUpViewModel(const Ref<Catalog>& catalog,
             {"hasMyComment", commentsB()->closingMapB([](const Value&, const Value& own) {
                return own.isNumber() && own.number() > 0;
              })}}));
-  model->onEvent("toggleFavorite", "likes the photo, or no longer",
-                 [=] { ZuCatFavorites::toggleMyFavorite(*catalog, assetId); });
+  PhotoChanges::letToggleFavorite(*model, catalog, assetId);
   return model;
 }
 

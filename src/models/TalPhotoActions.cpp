@@ -8,11 +8,12 @@
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxUnknown.h"
+#include "core/LkLogging.h"
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
-#include "media/LkExportJpegService.h"
 #include "models/AlbumErrors.h"
 #include "models/Combine.h"
+#include "models/OpenLibrary.h"
 #include "models/PhotoChanges.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalZuImportService.h"
@@ -29,7 +30,7 @@ namespace {
 using HxZString::fromZString;
 
 /// How an export went that left something to tell.
-std::string exportText(const Table& tally, const Value& reason) {
+std::string exportText(const Table& tally, const Value& reason, bool isDeviceFull) {
   auto count = [&](const char* field) {
     return tally[field].isNumber() ? static_cast<int>(tally[field].number()) : 0;
   };
@@ -49,10 +50,14 @@ std::string exportText(const Table& tally, const Value& reason) {
   add(count("completed"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleCompleted=Saved ^1 photo successfully.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiCompleted=Saved ^1 photos successfully.");
-  add(count("networkError"),
+  // Whatever kept them from being saved, there is no room for them now.
+  add(isDeviceFull ? count("networkError") + count("miscError") : 0,
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleStorageFull=Could not save ^1 photo because there is not enough storage available on this device.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiStorageFull=Could not save ^1 photos because there is not enough storage available on this device.");
+  add(isDeviceFull ? 0 : count("networkError"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNetworkError=Could not save ^1 photo because a network connection is not available.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNetworkError=Could not save ^1 photos because a network connection is not available.");
-  add(count("miscError") + count("originalUnavailable"),
+  add((isDeviceFull ? 0 : count("miscError")) + count("originalUnavailable"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleMiscError=Could not save ^1 photo because an error occurred.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiMiscError=Could not save ^1 photos because an error occurred.");
   if (lines.empty())
@@ -70,8 +75,9 @@ Promise<Table> readyToShareP(Ref<Catalog> catalog, Table assetIds, Variable<doub
     return ZuCatPhotoInfo::getAssetCaptionP(*catalog, id);
   };
   auto previewP = [=, done = std::make_shared<double>(0)](std::string id) {
-    return HxZuRenditionServer::of(*catalog).encodedPreviewP(id)->mapDataP(
-        [=] { progress.set(++*done / static_cast<double>(assetIds.length())); });
+    return TalPhotoActions::jpegToShareP(catalog, id)->observeP([=](const Outcome& outcome) {
+      if (outcome.isData()) progress.set(++*done / static_cast<double>(assetIds.length()));
+    });
   };
   const Table read = co_await LkPromises::tableP(
       {{"captions", LkPromises::mapArrayP(captionP, assetIds, kCaptionsAtATime)},
@@ -93,10 +99,11 @@ PendingError nameTakenError(const std::string& name) {
 }
 
 Running<std::string> createAlbumP(Ref<Catalog> catalog, std::string name, Table assetIds) {
-  if (LkStringUtils::trim(name).empty()) co_return Outcome::error("InvalidName");
-  const Outcome created = co_await settled(ZuCatAlbums::createAlbumP(*catalog, name));
+  const std::string trimmed = LkStringUtils::trim(name);
+  if (trimmed.empty()) co_return Outcome::error("InvalidName");
+  const Outcome created = co_await settled(ZuCatAlbums::createAlbumP(*catalog, trimmed));
   if (created.isError()) {
-    TalErrors::post(created.message() == "NameExists" ? nameTakenError(name)
+    TalErrors::post(created.message() == "NameExists" ? nameTakenError(trimmed)
                                                       : AlbumErrors::createError());
     co_return created;
   }
@@ -114,18 +121,25 @@ Promise<Value> shareAlbumP(Ref<Catalog> catalog, std::string albumId) {
 
 }  // namespace
 
+LkExportJpegService::Kind TalPhotoActions::savingKind(bool asTaken) {
+  using LkExportJpegService::Kind;
+  const auto& platform = HxPlatformInfo::current();
+  if ((platform.isPhone || platform.isTablet) && !platform.isAndroid)
+    return asTaken ? Kind::saveOriginals : Kind::saveEditedPhotos;
+  return asTaken ? Kind::original : Kind::photo;
+}
+
 Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const Table& assetIds) {
   auto [result, progress, fileName] = LkExportJpegService::exportMultiplePhotosP(
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
-      HxPlatformInfo::current().isPhone ? LkExportJpegService::Kind::saveEditedPhotos
-                                        : LkExportJpegService::Kind::photo,
-      &LkExportJpegService::resumeMultipleExport);
+      savingKind(/*asTaken=*/false), &LkExportJpegService::resumeMultipleExport);
   fileName->close();
-  auto told = result->mapP([wanted = assetIds.length()](const Outcome& outcome) {
+  auto told = result->mapP([catalog, wanted = assetIds.length()](const Outcome& outcome) {
     const Table tally = outcome[0].tableOrEmpty();
     if (outcome.isData() && (wanted == 0 || tally["completed"] == wanted))
       return Outcome::data(true);
-    return Outcome::error(exportText(tally, outcome[0].isTable() ? outcome[1] : outcome[0]));
+    return Outcome::error(
+        exportText(tally, outcome[0].isTable() ? outcome[1] : outcome[0], isDeviceFull(*catalog)));
   });
   // An error of one field mustn't take the place of the whole value.
   auto shown = told->mapP([](const Outcome& outcome) {
@@ -147,6 +161,14 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Ta
   auto model = make<HxModel>(LkReactive::tableB(Table{{"progress", progress}, {"result", shown}}));
   model->onEvent("cancelSharing", "ends it", [shown] { shown->close(); });
   return model;
+}
+
+Promise<Value> TalPhotoActions::jpegToShareP(Ref<Catalog> catalog, std::string assetId) {
+  const Outcome jpeg = co_await settled(HxZuRenditionServer::of(*catalog).encodedPreviewP(assetId));
+  if (jpeg.isData() && jpeg[0].isTrue()) co_return jpeg[0];
+  LkLogging::log("TalPhotoActions").warn("There is no JPEG to share of %s: %s", assetId, jpeg[0]);
+  co_return Outcome::error(fromZString(
+      "$$$/ShareError/Message=A photo can't be shared now. Please check your network connection and try again later."));
 }
 
 Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {

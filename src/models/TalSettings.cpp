@@ -52,6 +52,35 @@ AnyBehavior emailB() {
 }
 AnyBehavior optInB() { return ofCurrentUserB<Value>({}, TalAnalytics::choiceB); }
 
+struct Libraries {
+  Value chosen, owned, shared;
+};
+std::vector<FieldSource<Libraries>> librariesOf(const Ref<ZuUser>& user) {
+  return {{&Libraries::chosen, TalAutoImport::getAutoImportCatalogForUserB(user->id())},
+          {&Libraries::owned, ZuCatalogList::catalogsB(*user)},
+          {&Libraries::shared, ZuCatalogList::catalogsSharedWithUserB(*user)}};
+}
+/// Those that the user may choose: the own ones, then those of others.
+std::vector<Table> librariesIn(const Libraries& now) {
+  std::vector<Table> libraries;
+  for (const Value* list : {&now.owned, &now.shared})
+    for (const Value& library : list->tableOrEmpty().items())
+      if (list == &now.owned || library.table()["acceptedInvite"].isTrue())
+        libraries.push_back(library.table());
+  return libraries;
+}
+/// The one that takes in what is new, or as much of it as is known. Once it has been deleted or
+/// left, none does.
+Value destinationOf(const Libraries& now) {
+  for (const Table& library : librariesIn(now))
+    if (library["id"] == now.chosen) return library;
+  const bool areKnown = now.owned.isTable() && now.shared.isTable();
+  return areKnown || !now.chosen.isText() ? Value() : Table{{"id", now.chosen}};
+}
+AnyBehavior destinationB(const Ref<ZuUser>& user) {
+  return combineB(&destinationOf, librariesOf(user));
+}
+
 /// A text that depends on whether something is set.
 AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& ifNot) {
   return source->closingMapB([=](Value value) { return value.isTrue() ? ifSet : ifNot; });
@@ -60,7 +89,7 @@ AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& 
 AnyBehavior autoImportTextB(const Value& ifSet, const Value& ifNot) {
   const User user = currentUser();
   if (!user) return LkReactive::constantB({""});
-  return eitherB(TalAutoImport::getAutoImportCatalogForUserB((*user)->id()), ifSet, ifNot);
+  return eitherB(destinationB(*user), ifSet, ifNot);
 }
 
 /// A page of the maker's ("maker") or the product's ("product") web site, which the configuration
@@ -128,27 +157,16 @@ void letSelectCatalog(HxModel& model) {
                 [](std::optional<std::string> id) { return selectCatalogP(id); });
 }
 
-struct Libraries {
-  Value chosen, owned, shared;
-};
-/// The libraries that the user may choose: the own ones, then those of others.
 Table libraryRows(const Libraries& now) {
-  auto row = [](const Value& title, const Value& id, bool isChosen) {
+  const Value destination = destinationOf(now).tableOrEmpty()["id"];
+  auto row = [&](const Value& title, const Value& id) {
     return Table{{"title", title},
                  {"event", "selectCatalog"},
                  {"eventId", id},
-                 {"accessory", isChosen ? Value("check") : Value()}};
+                 {"accessory", id == destination ? Value("check") : Value()}};
   };
-  Table rows = Table::list({row(fromZString("$$$/SettingsPanel/AutoImport/DoNotImport=None"), {},
-                                now.chosen.isAbsent())});
-  for (const Value* list : {&now.owned, &now.shared}) {
-    if (!list->isTable()) continue;
-    for (const Value& entry : list->table().items()) {
-      const Table library = entry.table();
-      if (list == &now.shared && !library["acceptedInvite"].isTrue()) continue;
-      rows.append(row(library["name"], library["id"], library["id"] == now.chosen));
-    }
-  }
+  Table rows = Table::list({row(fromZString("$$$/SettingsPanel/AutoImport/DoNotImport=None"), {})});
+  for (const Table& library : librariesIn(now)) rows.append(row(library["name"], library["id"]));
   return rows;
 }
 
@@ -254,15 +272,16 @@ Ref<HxModel> TalSettings::importAndUploadModel() {
   };
   AnyBehavior shown = LkReactive::constantB({screen({}, "")});
   if (user)
-    shown = TalAutoImport::getAutoImportCatalogForUserB((*user)->id())
-                ->closingMapSwitchB([=](Value chosen) -> AnyBehavior {
-                  if (!chosen.isText()) return LkReactive::constantB({screen({}, none)});
-                  auto library = make<ZuCatalogService>(chosen.text(), *user);
-                  AnyBehavior named = library->shared()->nameB()->closingMapB(
-                      [=](Value name) { return screen(chosen, name); });
-                  (*named).addCloseAction([library] { library->close(); });
-                  return named;
-                });
+    shown = destinationB(*user)->closingMapSwitchB([=](Value destination) -> AnyBehavior {
+      if (!destination.isTable()) return LkReactive::constantB({screen({}, none)});
+      const Table listed = destination.table();
+      auto library = make<ZuCatalogService>(listed["id"].text(), *user);
+      // Only a library that has been open on this device says its name itself.
+      AnyBehavior named = library->shared()->nameB()->closingMapB(
+          [=](Value name) { return screen(destination, name.isText() ? name : listed["name"]); });
+      (*named).addCloseAction([library] { library->close(); });
+      return named;
+    });
   auto model = make<HxModel>(shown);
   letSelectCatalog(*model);
   model->onOpen("autoImportCatalog", "which library takes in what is new", autoImportCatalogModel);
@@ -271,11 +290,6 @@ Ref<HxModel> TalSettings::importAndUploadModel() {
 
 Ref<HxModel> TalSettings::autoImportCatalogModel() {
   const User user = currentUser();
-  std::vector<FieldSource<Libraries>> libraries;
-  if (user)
-    libraries = {{&Libraries::chosen, TalAutoImport::getAutoImportCatalogForUserB((*user)->id())},
-                 {&Libraries::owned, ZuCatalogList::catalogsB(**user)},
-                 {&Libraries::shared, ZuCatalogList::catalogsSharedWithUserB(**user)}};
   auto screen = [](const Libraries& now) {
     return Table{
         {"disallowCancel", true},
@@ -287,7 +301,8 @@ Ref<HxModel> TalSettings::autoImportCatalogModel() {
               fromZString(
                   "$$$/SettingsPanel/AutoImport/Footer=Auto import adds all photos from this device^'s camera roll to the selected library. Talvo will continue importing any new photos automatically, whenever that library is open on this device.")}}})}};
   };
-  auto model = make<HxModel>(combineB(screen, libraries));
+  auto model = make<HxModel>(
+      combineB(screen, user ? librariesOf(*user) : std::vector<FieldSource<Libraries>>()));
   letSelectCatalog(*model);
   return model;
 }

@@ -1,5 +1,7 @@
 #include "models/TalStatusModel.h"
 
+#include <algorithm>
+
 #include "bridge/PendingErrors.h"
 #include "catalog/CollectionId.h"
 #include "catalog/ZuCatCollections.h"
@@ -12,6 +14,7 @@
 #include "models/AskAgain.h"
 #include "models/AssetList.h"
 #include "models/Combine.h"
+#include "models/OpenLibrary.h"
 #include "models/PhotoChanges.h"
 #include "models/TalZuImportService.h"
 #include "runtime/HxZString.h"
@@ -23,27 +26,55 @@ namespace {
 
 using HxZString::fromZString;
 
-/// "error", "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until the sync
-/// has looked; and how many `conflicts` there are.
+/// What keeps a library from being synced, in a word, and what to do about it.
+struct Trouble {
+  const char *status, *bar, *message;
+};
+constexpr Trouble kTroubles[] = {
+    {"error", "$$$/Status/Bar/LibraryStatus/Error=Connection Error",
+     "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing because the server can't be reached. Please check your network connection or try again later."},
+    {"full", "$$$/Status/Bar/LibraryStatus/StorageFull=Not Enough Storage",
+     "$$$/Status/Sheet/StorageFull/Message=Uh-oh. Talvo isn't syncing because there is not enough storage available on this device. Please free up space."},
+    {"signedOut", "$$$/Status/Bar/LibraryStatus/SignedOut=Sign-In Required",
+     "$$$/Status/Sheet/SignedOut/Message=Uh-oh. Talvo isn't syncing because your sign-in has expired. Please sign in again."},
+    {"forceUpdate", "$$$/Status/Bar/LibraryStatus/ForceUpdate=Update Required",
+     "$$$/Status/Sheet/ForceUpdate/Message=Uh-oh. Talvo isn't syncing because this version of it is too old. Please update Talvo."},
+    {"noAccess", "$$$/Status/Bar/LibraryStatus/NoAccess=No Access",
+     "$$$/Status/Sheet/NoAccess/Message=Talvo isn't syncing because this library is no longer shared with you."},
+    {"doesNotExist", "$$$/Status/Bar/LibraryStatus/DoesNotExist=Deleted",
+     "$$$/Status/Sheet/DoesNotExist/Message=Talvo isn't syncing because this library has been deleted."}};
+const Trouble* troubleOf(const Value& status) {
+  auto found = std::ranges::find_if(
+      kTroubles, [&](const Trouble& trouble) { return status == trouble.status; });
+  return found == std::end(kTroubles) ? nullptr : found;
+}
+
+/// A trouble, "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until the
+/// sync has looked; and how many `conflicts` there are.
 AnyBehavior overallB(const Ref<Catalog>& catalog) {
   struct Source {
-    bool hasUploadError, hasDownloadError;
-    Value isAvailable, conflicts, isUploading;
+    bool hasUploadError, hasDownloadError, isSignedIn;
+    Value cantAccessReason, isAvailable, conflicts, isUploading;
     bool isDownloading;
   };
   return combineB(
-      [](const Source& now) {
-        auto is = [&](const char* status) {
+      [catalog = Weak(catalog.get())](const Source& now) {
+        auto is = [&](const Value& status) {
           return Table{{"status", status}, {"conflicts", now.conflicts}};
         };
-        if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false)
-          return is("error");
+        if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false) {
+          if (!now.isSignedIn) return is("signedOut");
+          if (now.cantAccessReason.isText()) return is(now.cantAccessReason);
+          return is(catalog && isDeviceFull(*catalog.get()) ? "full" : "error");
+        }
         if (now.conflicts.isNumber() && now.conflicts.number() > 0) return is("conflicts");
         if (now.isUploading.isTrue() || now.isDownloading) return is("syncing");
         return is(now.isUploading.isAbsent() ? "unknown" : "ok");
       },
       {{&Source::hasUploadError, ZuCatErrors::uploadErrorB(*catalog)},
        {&Source::hasDownloadError, ZuCatErrors::downloadErrorB(*catalog)},
+       {&Source::isSignedIn, catalog->zuUser().hasValidConnectionToZuB()},
+       {&Source::cantAccessReason, cantAccessReasonB(catalog)},
        {&Source::isAvailable, ZuCatSyncStatus::serviceAvailableB(*catalog)},
        {&Source::conflicts, ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},
        {&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(*catalog)},
@@ -75,10 +106,9 @@ Table barOf(const Bar& now) {
                 ? fromZString("$$$/Status/Bar/LibraryStatus/OneConflict=1 Conflict")
                 : counted("$$$/Status/Bar/LibraryStatus/ConflictsWithNum={numPhotos} Conflicts",
                           conflicts));
-  } else if (status == "error") {
+  } else if (const Trouble* trouble = troubleOf(status)) {
     bar.set("cloudyInnerIcon", "warning");
-    bar.set("libraryStatusString",
-            fromZString("$$$/Status/Bar/LibraryStatus/Error=Connection Error"));
+    bar.set("libraryStatusString", fromZString(trouble->bar));
   } else if (status == "ok") {
     bar.set("libraryStatusString", fromZString("$$$/Status/Bar/LibraryStatus/OK=Up-to-date"));
   }
@@ -89,12 +119,10 @@ Table barOf(const Bar& now) {
 
 Value messageOf(const Table& overall, const Value& uploadStatus) {
   const Value &status = overall["status"], &conflicts = overall["conflicts"];
-  if (status == "error")
-    return uploadStatus == "photos" || uploadStatus == "originals"
-               ? fromZString(
-                     "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo can't upload your changes because the server can't be reached. Please check your network connection or try again later.")
-               : fromZString(
-                     "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing because the server can't be reached. Please check your network connection or try again later.");
+  if (status == "error" && (uploadStatus == "photos" || uploadStatus == "originals"))
+    return fromZString(
+        "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo can't upload your changes because the server can't be reached. Please check your network connection or try again later.");
+  if (const Trouble* trouble = troubleOf(status)) return fromZString(trouble->message);
   if (status != "conflicts") return {};
   if (conflicts == 1)
     return fromZString(

@@ -11,7 +11,8 @@ namespace talvo::TalStatusModel {
 /// The value's fields:
 ///   cloudyInnerIcon      "syncing", "warning" or absent
 ///   accountStatusString  "Sharing" for a library of somebody else
-///   libraryStatusString  "Up-to-date", "Syncing", "2 Conflicts" or "Connection Error"
+///   libraryStatusString  "Up-to-date", "Syncing", "2 Conflicts", "Connection Error", or what else
+///                        keeps it from being synced: "Not Enough Storage"
 Ref<HxModel> makeConciseBarModel(const Ref<Catalog>& catalog);
 
 /// The value's fields:

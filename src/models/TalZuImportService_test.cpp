@@ -42,6 +42,22 @@ TEST_F(TalZuImportServiceTest, ShowsAnImportAndTellsWhatWasSkipped) {
   status->close();
 }
 
+TEST_F(TalZuImportServiceTest, BlamesTheFullDiskAndNotThePhoto) {
+  auto status = TalZuImportService::makeImportStatusModel();
+  send(status, "watchForAndReportImportErrors");
+  const std::string path = device.disk().root() + "/a.png";
+  ASSERT_TRUE(LkFileUtils::replaceFile(path, pictures::pngOf(pictures::flag({41, 40}))).isData());
+  world.runFor(1);
+  device.disk().faults.room = 0;
+  outcomeOf(TalZuImportService::importWorker().requestP(
+      ImportMessages::importFile(catalogId, ada.id, path, {}, {})));
+  world.runFor(1);
+  device.disk().faults = {};
+  EXPECT_THAT(errors(), testing::AllOf(testing::HasSubstr("Please free up space and try again."),
+                                       testing::Not(testing::HasSubstr("invalid"))));
+  status->close();
+}
+
 TEST_F(TalZuImportServiceTest, ShowsAnImportThatRunsAlready) {
   HxWorkerThread& worker = TalZuImportService::importWorker();
   const std::string path = device.disk().root() + "/a.png";

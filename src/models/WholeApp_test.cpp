@@ -1,6 +1,7 @@
 // What people do on several devices, through the screens alone.
 
 #include "models/AppFixture.h"
+#include "models/DwLibrary.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
 #include "platform/HxPlatformInfo.h"
@@ -49,6 +50,35 @@ TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
   cell.shows("picture 200 × 400");
 }
 
+TEST_F(WholeAppTest, SaysThatTheDiskIsFullAndNotThatTheServiceIsAway) {
+  const std::string photo = phone.import(160), elsewhere = laptop.import(170);
+  auto sheet = phone.library.open("detailedStatusView");
+  settle();
+  phone.device.process->disk().faults.room = 0;
+  laptop.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
+  sheet.shows("Please free up space");
+  phone.library.open("photoExporting", {Table::list({elsewhere})}).shows("not enough storage");
+  phone.device.process->disk().faults = {};
+  sheet.shows("showBigCloudyInsteadOfBar = true");
+  phone.library.open("loupe", {photo}).shows("caption = Fjord");
+}
+
+TEST_F(WholeAppTest, SaysThatTheUserHasToSignInAgain) {
+  auto sheet = phone.library.open("detailedStatusView");
+  sheet.shows("showBigCloudyInsteadOfBar = true");
+  cloud.answer(ann.request("GET", "/identity/logout?client_id=" + cloud.client().id +
+                                      "&client_secret=" + cloud.client().secret +
+                                      "&access_token=" + ann.accessToken));
+  sheet.shows("Please sign in again");
+}
+
+TEST_F(WholeAppTest, SaysThatChangesAreLostOnceTheUserHasSignedOut) {
+  auto loupe = phone.library.open("loupe", {phone.import(160)});
+  phone.device.in([] { ZuAccountService::setCurrentUser({}); });
+  loupe.send("setCaption", {"Fjord"});
+  phone.errors.shows("you have signed out");
+}
+
 TEST_F(WholeAppTest, GetsPhotosReadyToShare) {
   const std::string fjord = phone.import(160), town = phone.import(170);
   phone.library.open("loupe", {fjord}).send("setCaption", {"Fjord"});
@@ -61,7 +91,7 @@ TEST_F(WholeAppTest, GetsPhotosReadyToShare) {
 
 TEST_F(WholeAppTest, SyncsUntilTheLastModelOfALibraryCloses) {
   const std::string photo = phone.import(160);
-  auto other = phone.keep([&] { return TalLibraryService::makeLibraryModel(catalogId); });
+  auto other = phone.keep([&] { return DwLibrary::makeLibraryModel(catalogId); });
   auto loupe = phone.library.open("loupe", {photo});
   other.close();
   loupe.send("setCaption", {"Fjord"});
