@@ -23,7 +23,7 @@ Behavior<Value> rootCollectionInfoB(Catalog& catalog, std::string_view view,
 /// True once the view has had no collection for half a second.
 Behavior<bool> rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                           const PhotoScope& scope = {});
-/// How many photos the view shows (tags, for the views of tags). Absent until there is an answer.
+/// How many photos the view shows (tags, for the views of tags). Unknown until there is an answer.
 Behavior<Value> rootCollectionCountB(Catalog& catalog, std::string_view view,
                                      const PhotoScope& scope = {});
 Behavior<Value> rootCollectionHasAnyItemsB(Catalog& catalog, std::string_view view,
