@@ -120,12 +120,11 @@ Table contentOf(const Value& document) {
   return content;
 }
 
-/// The documents of a catalog, for a moment.
-struct CatalogDocuments : DocumentStore::Opened {
-  explicit CatalogDocuments(const std::string& catalogId)
-      : Opened(DocumentStore::open(catalogId)) {}
-  CatalogDocuments(const CatalogDocuments&) = delete;
-  ~CatalogDocuments() {
+/// The documents of a catalog that may not be open otherwise.
+struct BrieflyOpened : DocumentStore::Opened {
+  explicit BrieflyOpened(const std::string& catalogId) : Opened(DocumentStore::open(catalogId)) {}
+  BrieflyOpened(const BrieflyOpened&) = delete;
+  ~BrieflyOpened() {
     store->close();
     if (slots) slots->close();
   }
@@ -133,7 +132,7 @@ struct CatalogDocuments : DocumentStore::Opened {
 
 /// What a sync has brought is newer. With the slot store none brings this document.
 Promise<void> keepInCatalogP(ZuUser& user, std::string id, Table catalog) {
-  const CatalogDocuments documents(id);
+  const BrieflyOpened documents(id);
   const auto [known, overlay] = co_await documents.store->docValueOnceP(Document::kCatalog, id);
   if (!documents.slots && !derefOpt(known, "owner", "id").isAbsent()) co_return;
   if (documents.slots) {
@@ -212,7 +211,7 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
 
 /// Every user of the catalog sees its owner, also before the first sync.
 Promise<void> nameOwnerP(ZuUser& user, std::string catalogId) {
-  const CatalogDocuments documents(catalogId);
+  const BrieflyOpened documents(catalogId);
   const Table owner{{"id", "urn:spindara:account:" + user.id()}};
   co_await documents.store->applyOverlayToDocumentP({{"docType", Document::kCatalog},
                                                      {"docId", catalogId},

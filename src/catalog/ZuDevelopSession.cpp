@@ -1,7 +1,7 @@
 #include "catalog/ZuDevelopSession.h"
 
-#include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuEpoch.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "images/ZuReferenceDimension.h"
@@ -101,7 +101,7 @@ Table editOf(Catalog& catalog, const ZuDevelopSession::NewSettings& settings,
     fullWidth = size ? std::optional<double>(size->width) : std::nullopt;
     fullHeight = size ? std::optional<double>(size->height) : std::nullopt;
   }
-  const auto epoch = HxZuRenditionServerUtils::currentEpoch(catalog);
+  const auto epoch = ZuEpoch::currentEpoch(catalog);
   for (const NewRendition* rendition : renditions) {
     const Rendition& fields = rendition->picture.fields;
     rendition->picture.markAsNew(edit);
