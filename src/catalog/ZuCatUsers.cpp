@@ -2,13 +2,16 @@
 
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
+#include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogList.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
+#include "docstore/HxZuDocStorePath.h"
 #include "documents/UserFields.h"
 #include "reactive/SharedBehavior.h"
+#include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
@@ -84,7 +87,7 @@ Promise<void> removeP(Catalog& catalog, std::string email) {
   co_await ZuCatUsers::removeUserP_knownNonOwner(catalog, email);
 }
 
-// What others who use this device have made, and the service doesn't have yet. A copy may be
+// What others who use this device have surely made, and the service doesn't have yet. A copy may be
 // anybody's.
 constexpr const char* kUnsentOfOthers = R"(
     SELECT 1 FROM zuUploadStatus
@@ -94,15 +97,36 @@ constexpr const char* kUnsentOfOthers = R"(
     UNION ALL
     SELECT 1 FROM zuUploadStatus JOIN comment USING( docId ) WHERE author_id != ?1
     LIMIT 1)";
+// Captions, albums and the like have no author.
+constexpr const char* kUnsentOfAnybody =
+    "SELECT 1 FROM zuUploadStatus WHERE docType != 'comment' LIMIT 1";
 // Somebody who is only invited has nothing here.
 constexpr const char* kAnything =
     "SELECT 1 FROM importSource UNION ALL SELECT 1 FROM zuUploadStatus LIMIT 1";
 
+/// Whether one of the other users has signed in on this device, and seen the catalog there.
+Promise<bool> isUsedByOthersP(Catalog& catalog, Table users) {
+  for (const Value& user : users.items()) {
+    const Value id = LkTableUtils::derefOpt(user, "_id");
+    if (!HxArguments_uuid::isUuid(id) || id == catalog.zuUserId() ||
+        !LkFileUtils::exists(HxZuDocStorePath::folderOf(Uuid(id.text()))))
+      continue;
+    const Ref<ZuUser> other = ZuUser::make(id.text());
+    const auto [known, edits] =
+        co_await other->documents().docValueOnceP(Document::kCatalog, catalog.getCatalogId());
+    if (LkTableUtils::derefOpt(known, "id").isText()) co_return true;
+  }
+  co_return false;
+}
+
 /// Whether somebody else who uses this device still needs the catalog here.
-Promise<bool> isOfOthersP(Catalog& catalog, bool isInvited) {
-  const Rows found = co_await catalog.indexStore().queryP(
-      isInvited ? kAnything : kUnsentOfOthers, isInvited ? Values() : Values{catalog.zuUserId()});
-  co_return !found.empty();
+Promise<bool> isOfOthersP(Catalog& catalog, Table users, bool isInvited) {
+  HxIndexStore& index = catalog.indexStore();
+  if (isInvited) co_return !(co_await index.queryP(kAnything)).empty();
+  const Rows surely = co_await index.queryP(kUnsentOfOthers, {catalog.zuUserId()});
+  if (!surely.empty()) co_return true;
+  const Rows unsent = co_await index.queryP(kUnsentOfAnybody);
+  co_return !unsent.empty() && co_await isUsedByOthersP(catalog, users);
 }
 
 Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
@@ -115,7 +139,8 @@ Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
   if (user == all.end()) co_await Outcome::error("UserNotPresent");
   // Both while the user is signed in.
   const bool isOwn = co_await isOwnAddressP(catalog, email);
-  const bool stays = isOwn && co_await isOfOthersP(catalog, user->table()["role"] == "invitee");
+  const bool stays =
+      isOwn && co_await isOfOthersP(catalog, users, user->table()["role"] == "invitee");
   co_await changeP(catalog, {{"users", Table::list({"-mailto:" + email})}});
   if (!isOwn) co_return;
   // Only now: what has not been sent would else be lost.
@@ -148,9 +173,7 @@ Promise<Table> ZuCatUsers::catalogUsersP(Catalog& catalog) {
 }
 
 Promise<Table> ZuCatUsers::catalogInfoP(Catalog& catalog) {
-  return catalog.docStore()
-      .docValueOnceP(Document::kCatalog, catalog.getCatalogId())
-      ->mapDataP([](Value info) { return info.tableOrEmpty(); });
+  return CatalogDocuments::documentP(catalog, Document::kCatalog, catalog.getCatalogId());
 }
 
 // The owner.
