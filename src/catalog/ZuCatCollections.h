@@ -59,7 +59,7 @@ Behavior<Table> favoritesCollectionInfoB(Catalog& catalog, std::string_view sort
 
 /// Photos with who added and who likes them: by likes ("FAVS"), by comments ("COMMENTS"), or by
 /// date; all, or those that one user has added.
-Behavior<Table> maelstraCollectionInfoB(Catalog& catalog, std::string_view sortOrder,
+Behavior<Table> maelstraCollectionInfoB(Catalog& catalog, std::string_view sortOrder = "ALL",
                                         std::string_view userId = {});
 
 // A catalog once had one view for all screens. Both raise an Error that says who has it now.
