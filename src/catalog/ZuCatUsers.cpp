@@ -104,9 +104,10 @@ constexpr const char* kUnsentOfAnybody =
 constexpr const char* kAnything =
     "SELECT 1 FROM importSource UNION ALL SELECT 1 FROM zuUploadStatus LIMIT 1";
 
-/// Whether one of the other users has signed in on this device, and seen the catalog there.
-Promise<bool> isUsedByOthersP(Catalog& catalog, Table users) {
-  for (const Value& user : users.items()) {
+/// Whether another user of the catalog has signed in on this device, and seen it there.
+Promise<bool> isUsedByOthersP(Catalog& catalog) {
+  const Table info = co_await ZuCatUsers::catalogInfoP(catalog);
+  for (const Value& user : info["catalogUsers"].tableOrEmpty().items()) {
     const Value id = LkTableUtils::derefOpt(user, "_id");
     if (!HxArguments_uuid::isUuid(id) || id == catalog.zuUserId() ||
         !LkFileUtils::exists(HxZuDocStorePath::folderOf(Uuid(id.text()))))
@@ -120,32 +121,49 @@ Promise<bool> isUsedByOthersP(Catalog& catalog, Table users) {
 }
 
 /// Whether somebody else who uses this device still needs the catalog here.
-Promise<bool> isOfOthersP(Catalog& catalog, Table users, bool isInvited) {
+Promise<bool> isOfOthersP(Catalog& catalog, bool isInvited) {
   HxIndexStore& index = catalog.indexStore();
   if (isInvited) co_return !(co_await index.queryP(kAnything)).empty();
   const Rows surely = co_await index.queryP(kUnsentOfOthers, {catalog.zuUserId()});
   if (!surely.empty()) co_return true;
   const Rows unsent = co_await index.queryP(kUnsentOfAnybody);
-  co_return !unsent.empty() && co_await isUsedByOthersP(catalog, users);
+  co_return !unsent.empty() && co_await isUsedByOthersP(catalog);
 }
 
-Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
-  const Table users = co_await ZuCatUsers::catalogUsersP(catalog);
-  const Args all = users.items();
-  const auto user = std::ranges::find_if(all, [&](const Value& each) {
-    const Value address = LkTableUtils::derefOpt(each, "email");
-    return address.isText() && trim(address.text()) == email;
-  });
-  if (user == all.end()) co_await Outcome::error("UserNotPresent");
-  // Both while the user is signed in.
-  const bool isOwn = co_await isOwnAddressP(catalog, email);
-  const bool stays =
-      isOwn && co_await isOfOthersP(catalog, users, user->table()["role"] == "invitee");
-  co_await changeP(catalog, {{"users", Table::list({"-mailto:" + email})}});
-  if (!isOwn) co_return;
+/// The user with that address. Or ("error", "UserNotPresent").
+Outcome userIn(const Table& users, const std::string& email) {
+  for (const Value& user : users.items()) {
+    const Value address = LkTableUtils::derefOpt(user, "email");
+    if (address.isText() && trim(address.text()) == email) return Outcome::data(user);
+  }
+  return Outcome::error("UserNotPresent");
+}
+
+Table removalOf(const std::string& email) { return {{"users", Table::list({"-mailto:" + email})}}; }
+
+/// The user of this device leaves. Whom the service doesn't know any more has left before: only the
+/// answer was lost.
+Promise<void> leaveP(Catalog& catalog, std::string email) {
+  const ServiceAnswer present = co_await settled(ZuCatUsers::catalogUsersP(catalog));
+  const bool isOut = present.isMissing() || present.serviceError().code == ServiceError::kNoAccess;
+  if (!isOut) co_await present;
+  const Outcome user = isOut ? Outcome::data() : userIn(present[0].table(), email);
+  co_await user;
+  const bool isInvited = LkTableUtils::derefOpt(user[0], "role") == "invitee";
+  const bool stays = co_await isOfOthersP(catalog, isInvited);  // while the user is signed in
+  if (!isOut) {
+    const Outcome left = co_await settled(changeP(catalog, removalOf(email)));
+    if (left[0] != ServiceError::kNoAccess) co_await left;
+  }
   // Only now: what has not been sent would else be lost.
   if (!stays) ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
+}
+
+Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
+  if (co_await isOwnAddressP(catalog, email)) co_return co_await leaveP(catalog, email);
+  co_await userIn(co_await ZuCatUsers::catalogUsersP(catalog), email);
+  co_await changeP(catalog, removalOf(email));
 }
 
 Promise<void> renameP(Catalog& catalog, std::string name) {
