@@ -7,7 +7,7 @@
 //    and can't resolve conflicts.)
 // 2. src/documents/ names each field of a document once, with its type. An edit is an overlay: a
 //    table with what changes. What a grid sorts or filters by is also a column in
-//    catalog/IndexTables_*.cpp, and the filter a term in catalog/PhotoScope.cpp.
+//    catalog/IndexTables_*.cpp, and the filter stands in catalog/ZuCatCollectionFilters.cpp.
 // 3. The function that makes the model is part of a module in src/models/, listed in Models.cpp, or
 //    for a screen of a library in TalLibraryService.cpp. The model's value follows the store, and
 //    its events change the store.

@@ -1,6 +1,7 @@
 #include "catalog/CatalogDocuments.h"
 
 #include "core/HxArguments_uuid.h"
+#include "documents/Document.h"
 #include "reactive/Coroutine.h"
 
 namespace talvo {
@@ -14,6 +15,13 @@ Promise<Table> CatalogDocuments::documentP(Catalog& catalog, std::string_view ty
 Running<void> CatalogDocuments::editP(Catalog& catalog, std::string_view type, std::string_view id,
                                       const Table& overlay) {
   return catalog.docStore().applyOverlayToDocumentP(editOf(type, id, overlay));
+}
+
+Running<void> CatalogDocuments::editPhotosP(Catalog& catalog, const Table& photoIds,
+                                            const Table& overlay) {
+  for (const Value& id : photoIds.items()) (void)Uuid(id.text());  // raises what is none
+  return catalog.docStore().applyOverlayToDocumentP(
+      {{"docType", Document::kAsset}, {"docIds", photoIds}, {"overlay", overlay}});
 }
 
 Table CatalogDocuments::editOf(std::string_view type, std::string_view id, const Table& overlay) {

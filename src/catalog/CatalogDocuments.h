@@ -1,6 +1,6 @@
 #pragma once
 
-// Reading and editing single documents of a catalog.
+// Reading and editing the documents of an open catalog.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -13,7 +13,10 @@ Promise<Table> documentP(Catalog& catalog, std::string_view type, std::string_vi
 /// behind it.
 Running<void> editP(Catalog& catalog, std::string_view type, std::string_view id,
                     const Table& overlay);
-/// The same edit in a list for `applyOverlaysP`.
+/// One edit of many photos, in one write.
+Running<void> editPhotosP(Catalog& catalog, const Table& photoIds, const Table& overlay);
+
+/// An edit as part of a list for `applyOverlaysP`.
 Table editOf(std::string_view type, std::string_view id, const Table& overlay);
 /// How many of these one write may carry out.
 inline constexpr size_t kMostInOneWrite = 1000;

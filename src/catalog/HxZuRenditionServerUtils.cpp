@@ -1,10 +1,11 @@
 #include "catalog/HxZuRenditionServerUtils.h"
 
+#include "catalog/CatalogDocuments.h"
 #include "catalog/LiveQuery.h"
+#include "catalog/ZuEpoch.h"
 #include "core/LkTableUtils.h"
 #include "documents/Document.h"
 #include "platform/HxPlatformInfo.h"
-#include "reactive/SharedBehavior.h"
 #include "transfers/AssetPicture.h"
 
 namespace talvo {
@@ -15,23 +16,14 @@ constexpr double kMegabyte = 1 << 20;
 
 Log& log() { return LkLogging::log("HxZuRenditionServerUtils"); }
 
-struct State {
-  explicit State(Catalog& catalog)
-      : epoch(HxZuRenditionServerUtils::cacheEpochB(catalog.indexStore())) {}
-  ~State() { epoch->close(); }
-  Behavior<Value> epoch;
-};
-
 Promise<void> touchP(Catalog& catalog, std::string assetId, std::string renditionName) {
-  const auto [asset, edits] = co_await catalog.docStore().docValueOnceP(Document::kAsset, assetId);
+  const Table asset = co_await CatalogDocuments::documentP(catalog, Document::kAsset, assetId);
   if (catalog.hasBeenOrWillBeClosed()) co_return;
-  const auto epoch = HxZuRenditionServerUtils::currentEpoch(catalog);
+  const auto epoch = ZuEpoch::currentEpoch(catalog);
   if (!epoch) co_return log().warn("cacheEpochB had no value ... not touching rendition");
   if (LkTableUtils::derefOpt(asset, "_localOnly", renditionName, "epoch") == *epoch) co_return;
-  catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset},
-       {"docId", assetId},
-       {"overlay", Table{{"_localOnly", Table{{renditionName, Table{{"epoch", *epoch}}}}}}}});
+  CatalogDocuments::editP(catalog, Document::kAsset, assetId,
+                          {{"_localOnly", Table{{renditionName, Table{{"epoch", *epoch}}}}}});
 }
 
 constexpr const char* kLatestEpoch = R"(
@@ -56,15 +48,6 @@ Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
     log().info("Epoch %s too large (size = %s), starting new epoch %s", epoch, size, epoch + 1);
     return epoch + 1;
   });
-}
-
-Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(Catalog& catalog) {
-  return catalog.state<State>().epoch->relayB();
-}
-
-std::optional<int64_t> HxZuRenditionServerUtils::currentEpoch(Catalog& catalog) {
-  const Value epoch = catalog.state<State>().epoch->valueNow();
-  return epoch.isNumber() ? std::optional(static_cast<int64_t>(epoch.number())) : std::nullopt;
 }
 
 std::optional<std::string> HxZuRenditionServerUtils::zuLinkNameForRenditionName(

@@ -12,12 +12,9 @@
 
 namespace talvo::HxZuRenditionServerUtils {
 
-/// The current epoch: a number from 1 on; absent until the index has answered.
+/// The current epoch: a number from 1 on; absent until the index has answered. (ZuEpoch.h has that
+/// of an open catalog.)
 Behavior<Value> cacheEpochB(HxIndexStore& index);
-/// The catalog's own, shared by all who ask.
-Behavior<Value> cacheEpochB(Catalog& catalog);
-/// For the record of a file that has just come.
-std::optional<int64_t> currentEpoch(Catalog& catalog);
 
 /// Under which relation the service has a rendition of an asset, such as "/rels/master"; and
 /// whether that is a "thumbnail", a "preview" or a "master". Nothing for other names.

@@ -1,26 +1,8 @@
 #include "catalog/PhotoScope.h"
 
-#include "transfers/HxZuContentTypes.h"
+#include "catalog/ZuCatCollectionFilters.h"
 
 namespace talvo {
-
-namespace {
-
-std::string isOfType(std::string_view subtype) {
-  auto [lowest, highest] = HxZuContentTypes::getContentTypeNumberRangeForSubType(subtype);
-  return "coreInfo.contentType >= " + std::to_string(lowest) +
-         " AND coreInfo.contentType <= " + std::to_string(highest);
-}
-
-/// Empty for a name that says nothing.
-std::string termFor(std::string_view filter) {
-  if (filter == "videos") return isOfType("video");
-  if (filter == "photos") return isOfType("jpeg");
-  if (filter == "favorites") return "coreInfo.favoritedCount > 0";
-  return {};
-}
-
-}  // namespace
 
 PhotoQuery::PhotoQuery(std::string_view columns, std::string_view table)
     : table_(table), select_("SELECT " + std::string(columns) + " FROM " + table_) {}
@@ -38,8 +20,8 @@ PhotoQuery& PhotoQuery::in(const PhotoScope& scope) {
   if (!scope.albumId.empty())
     where(table_ + ".docId IN ( SELECT assetId FROM album_asset WHERE albumId == ? )",
           scope.albumId);
-  for (const std::string& filter : scope.filter)
-    if (std::string term = termFor(filter); !term.empty()) where(term);
+  for (const std::string& term : ZuCatCollectionFilters::whereClauseForFilter(scope.filter))
+    where(term);
   return *this;
 }
 

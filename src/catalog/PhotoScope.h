@@ -15,7 +15,7 @@ namespace talvo {
 struct PhotoScope {
   /// Empty for the whole catalog. Also "favorites", and "favorites" followed by a user's id.
   std::string albumId = {};
-  /// Of "videos", "photos" and "favorites"; a photo has to match all. Others don't count.
+  /// Names of filters (ZuCatCollectionFilters.h).
   std::vector<std::string> filter = {};
 };
 

@@ -159,9 +159,7 @@ Running<void> deleteP(Catalog& catalog, std::string albumId) {
 
 Running<void> removeFavoritesP(Catalog& catalog, const Table& assetIds) {
   Table mine{{catalog.zuUserId(), Table{{"_delete", true}}}};
-  return catalog.docStore().applyOverlayToDocumentP({{"docType", Document::kAsset},
-                                                     {"docIds", assetIds},
-                                                     {"overlay", Table{{"favorites", mine}}}});
+  return CatalogDocuments::editPhotosP(catalog, assetIds, {{"favorites", mine}});
 }
 
 }  // namespace

@@ -106,6 +106,8 @@ TEST_F(ZuCatAlbumsTest, AreSharedAtOnceOrLater) {
   using namespace ZuCatSharing;
   const std::string norway = makeAlbum("Norway");
   EXPECT_EQ(outcomeOf(unshareAlbumP(library(), norway)), "error, album is not shared");
+  EXPECT_EQ(errorOf([&] { isAssetOrAlbumSharedB(library(), "comment", norway); }),
+            "docType must be 'asset' or 'album'");
   EXPECT_EQ(outcomeOf(ZuCatAlbumSharing::setRequireLoginForAlbumP(library(), norway, true)),
             "error, AlbumNotShared");
   const Table people = Table::list({"Ben@example.com", "ben@example.com"});

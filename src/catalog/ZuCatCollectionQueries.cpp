@@ -18,6 +18,7 @@ namespace {
 
 using HxZString::fromZString;
 using ZuCatCollectionQueries::Builder;
+using ZuCatCollectionQueries::CollectionInfos;
 using ZuCatCollectionQueries::kPhotoColumns;
 using Text = std::string_view;
 
@@ -38,15 +39,6 @@ Table photoOf(const Row& row) {
           {"favoritedCount", row.as<int>(3)},
           {"id", row.value(0)},
           {"thumbnailMD5", row.value(2)}};
-}
-
-/// Root collection info, made of the rows of a live query by a function that gives the entries.
-template <class F>
-Behavior<Value> rootB(const Behavior<Rows>& rows, F entries) {
-  return mapRowsB<Value>(rows, [entries](const std::optional<Rows>& rows) {
-    if (!rows) return Table{{"collections", Table()}, {"isUnknown", true}};
-    return Table{{"collections", entries(*rows)}};
-  });
 }
 
 // Days and events.
@@ -76,8 +68,7 @@ std::string idOf(Text kind, const EventGrouping::Entry& entry) {
 }
 
 class DaysAndEvents : public Builder {
- public:
-  PhotoQuery collectionQuery(const PhotoScope& scope, Text id) const final {
+  PhotoQuery collectionQuery(Text id, const PhotoScope& scope) const final {
     const auto [name, first, last] = spanOf(id);
     Log& log = LkLogging::log("ZuCatalogService :: events ");
     log.debug(" Collection Id is %s", id);
@@ -93,7 +84,7 @@ class DaysAndEvents : public Builder {
     }
     return query.in(scope).end(kByCaptureDate);
   }
-  LiveOptions collectionOptions(const PhotoScope& scope, Text id) const final {
+  LiveOptions collectionOptions(Text id, const PhotoScope& scope) const final {
     const auto [name, first, last] = spanOf(id);
     std::string key = scope.albumId + ":" + name + ":" + first + ":" + last;
     for (const std::string& filter : scope.filter) key += ":" + filter;
@@ -117,28 +108,30 @@ class DateView final : public DaysAndEvents {
  public:
   explicit DateView(bool hasEventsOnly) : hasEventsOnly_(hasEventsOnly) {}
 
-  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
+  AnyBehavior queryRootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query(kDayColumns, "coreInfo");
     if (hasEventsOnly_) query.where("eventName != ''");
-    query.in(scope).end(kByDay);
-    return rootB(query.askB(catalog.indexStore(), {.calm = 1.5}), [](const Rows& rows) {
-      Table entries;
-      for (const auto& entry : EventGrouping::byDate(rows)) {
-        Table shown{{"id", idOf("date", entry)},
-                    {"name", entry.startDate},
-                    {"lcname", entry.startDate},
-                    {"eventNameFirst", false}};
-        if (entry.eventName.empty()) {
-          shown.set("displayDate", entry.startDate);
-        } else {
-          shown.set("eventName", entry.eventName);
-          shown.set("startDate", entry.startDate);
-          shown.set("endDate", entry.endDate);
-        }
-        entries.append(shown);
+    return query.in(scope).end(kByDay).askB(catalog.indexStore(), {.calm = 1.5});
+  }
+
+ private:
+  Table collectionsOf(const Value& answer) const override {
+    Table entries;
+    for (const auto& entry : EventGrouping::byDate(*rowsOf(answer))) {
+      Table shown{{"id", idOf("date", entry)},
+                  {"name", entry.startDate},
+                  {"lcname", entry.startDate},
+                  {"eventNameFirst", false}};
+      if (entry.eventName.empty()) {
+        shown.set("displayDate", entry.startDate);
+      } else {
+        shown.set("eventName", entry.eventName);
+        shown.set("startDate", entry.startDate);
+        shown.set("endDate", entry.endDate);
       }
-      return entries;
-    });
+      entries.append(shown);
+    }
+    return entries;
   }
   Table collectionHead(Text text) const override {
     const Span span = spanOf(text);
@@ -151,27 +144,28 @@ class DateView final : public DaysAndEvents {
     return head;
   }
 
- private:
   const bool hasEventsOnly_;
 };
 
 class EventsView final : public DaysAndEvents {
  public:
-  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
+  AnyBehavior queryRootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query(kDayColumns, "coreInfo");
-    query.where("eventName != ''").in(scope).end(kByEvent);
-    return rootB(query.askB(catalog.indexStore()), [](const Rows& rows) {
-      Table entries;
-      for (const auto& event : EventGrouping::byEvent(rows))
-        entries.append(Table{{"id", idOf("event", event)},
-                             {"name", event.eventName},
-                             {"lcname", event.eventNameLC},
-                             {"eventName", event.eventName},
-                             {"startDate", event.startDate},
-                             {"endDate", event.endDate},
-                             {"eventNameFirst", true}});
-      return entries;
-    });
+    return query.where("eventName != ''").in(scope).end(kByEvent).askB(catalog.indexStore());
+  }
+
+ private:
+  Table collectionsOf(const Value& answer) const override {
+    Table entries;
+    for (const auto& event : EventGrouping::byEvent(*rowsOf(answer)))
+      entries.append(Table{{"id", idOf("event", event)},
+                           {"name", event.eventName},
+                           {"lcname", event.eventNameLC},
+                           {"eventName", event.eventName},
+                           {"startDate", event.startDate},
+                           {"endDate", event.endDate},
+                           {"eventNameFirst", true}});
+    return entries;
   }
   Table collectionHead(Text text) const override {
     const Span span = spanOf(text);
@@ -183,8 +177,6 @@ class EventsView final : public DaysAndEvents {
             {"endDate", span.lastDay},
             {"eventNameFirst", true}};
   }
-
- protected:
   PhotoQuery countedRows(const char* columns, const PhotoScope& scope) const override {
     return PhotoQuery(columns, "coreInfo").where("coreInfo.eventName != ''").in(scope);
   }
@@ -196,18 +188,24 @@ class TagView final : public Builder {
  public:
   TagView(const char* view, const char* kind) : view_(view), kind_(kind) {}
 
-  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
+  AnyBehavior queryRootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query("DISTINCT lcTag, tag", "tags");
-    query.where("tagKind = ?", kind_).in(scope).end("ORDER BY lcTag");
-    return rootB(query.askB(catalog.indexStore()), [view = view_](const Rows& rows) {
-      Table entries;
-      for (auto [lower, tag] : rows.as<Text, Text>())
-        entries.append(
-            Table{{"id", CollectionId::make({view, lower})}, {"name", tag}, {"lcname", lower}});
-      return entries;
-    });
+    return query.where("tagKind = ?", kind_)
+        .in(scope)
+        .end("ORDER BY lcTag")
+        .askB(catalog.indexStore());
   }
-  PhotoQuery collectionQuery(const PhotoScope& scope, Text id) const override {
+
+ private:
+  Table collectionsOf(const Value& answer) const override {
+    Table entries;
+    const Rows rows = *rowsOf(answer);
+    for (auto [lower, tag] : rows.as<Text, Text>())
+      entries.append(
+          Table{{"id", CollectionId::make({view_, lower})}, {"name", tag}, {"lcname", lower}});
+    return entries;
+  }
+  PhotoQuery collectionQuery(Text id, const PhotoScope& scope) const override {
     return PhotoQuery(kPhotoColumns, "coreInfo")
         .join("tags ON coreInfo.docId == tags.docId")
         .where("tagKind = ?", kind_)
@@ -216,13 +214,10 @@ class TagView final : public Builder {
         .end("ORDER BY captureDate, coreInfo.docId");
   }
   Table collectionHead(Text id) const override { return {{"name", CollectionId(id)[0]}}; }
-
- protected:
   PhotoQuery countedRows(const char* columns, const PhotoScope& scope) const override {
     return PhotoQuery(columns, "tags").where("tagKind = ?", kind_).in(scope);
   }
 
- private:
   const char* const view_;
   const char* const kind_;
 };
@@ -231,36 +226,24 @@ class TagView final : public Builder {
 
 class AddedByView final : public Builder {
  public:
-  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
+  /// A record of `importers`, `users` and `currentUser`; absent until all are known.
+  AnyBehavior queryRootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query("DISTINCT importedBy", "coreInfo");
-    query.in(scope).end("ORDER BY importedBy");
-    AnyBehavior importers = query.askB(catalog.indexStore());
-    AnyBehavior info = LkReactive::callB(
+    AnyBehavior importers = query.in(scope).end("ORDER BY importedBy").askB(catalog.indexStore());
+    AnyBehavior known = LkReactive::callB(
         [](Value importers, Value users, Value me) -> Value {
-          auto rows = rowsOf(importers);
-          if (!rows || !users.isTable()) return {};
-          return Table{{"collections", entriesOf(*rows, users.table(), me)}};
+          if (!rowsOf(importers) || !users.isTable()) return {};
+          return Table{{"importers", importers}, {"users", users}, {"currentUser", me}};
         },
         {importers, ZuCatUsers::catalogUsersB(catalog), ZuAccountService::currentUserIdB()});
-    info->addCloseTarget(importers.get());
-    return Behavior<Value>(info);
-  }
-  PhotoQuery collectionQuery(const PhotoScope& scope, Text text) const override {
-    CollectionId id(text);
-    // With one field only the name is there: nobody knows who imported these.
-    const std::string importer = id.fields.size() < 2 ? "" : id[0];
-    return PhotoQuery(kPhotoColumns, "coreInfo")
-        .where("importedBy == ?", importer)
-        .in(scope)
-        .end("ORDER BY captureDate DESC, coreInfo.docId");
-  }
-  Table collectionHead(Text text) const override {
-    CollectionId id(text);
-    return {{"name", id.fields.empty() ? "" : id.fields.back()}};
+    known->addCloseTarget(importers.get());
+    return known;
   }
 
  private:
-  static Table entriesOf(const Rows& importers, const Table& users, const Value& me) {
+  Table collectionsOf(const Value& answer) const override {
+    const Table known = answer.table();
+    const Rows importers = *rowsOf(known["importers"]);
     struct Entry {
       std::string id, name, lower;
     };
@@ -269,13 +252,13 @@ class AddedByView final : public Builder {
       const std::string id(row.text(0));
       std::string name = fromZString("$$$/ZuCatalogService/UnknownUser=(unknown user)");
       bool isOwner = false;
-      for (const Value& user : users.items()) {
+      for (const Value& user : known["users"].table().items()) {
         if (!user.isTable() || user.table()["_id"] != id) continue;
         if (user.table()["full_name"].isText()) name = user.table()["full_name"].text();
         isOwner = user.table()["role"] == "owner";
       }
       std::string label = name;
-      if (me == id) {
+      if (known["currentUser"] == id) {
         label = fromZString("$$$/ZuCatalogService/Me=^1 ^U+2014 Me", name);
       } else if (isOwner) {
         label = fromZString("$$$/ZuCatalogService/CatalogOwner=^1 ^U+2014 Library Owner", name);
@@ -292,38 +275,54 @@ class AddedByView final : public Builder {
       shown.append(Table{{"id", entry.id}, {"name", entry.name}, {"lcname", entry.lower}});
     return shown;
   }
+  PhotoQuery collectionQuery(Text text, const PhotoScope& scope) const override {
+    CollectionId id(text);
+    // With one field only the name is there: nobody knows who imported these.
+    const std::string importer = id.fields.size() < 2 ? "" : id[0];
+    return PhotoQuery(kPhotoColumns, "coreInfo")
+        .where("importedBy == ?", importer)
+        .in(scope)
+        .end("ORDER BY captureDate DESC, coreInfo.docId");
+  }
+  Table collectionHead(Text text) const override {
+    CollectionId id(text);
+    return {{"name", id.fields.empty() ? "" : id.fields.back()}};
+  }
 };
 
 // What has still to be sent or fetched.
 
 class UploadStatusView final : public Builder {
  public:
-  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
+  AnyBehavior queryRootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query("DISTINCT uploadStatusWithDeviceId", "zuUploadStatusForView");
-    query.in(scope).end("ORDER BY uploadStatusWithDeviceId");
-    return rootB(query.askB(catalog.indexStore(), {.calm = 1.5}), [](const Rows& rows) {
-      Table entries;
-      for (auto [status] : rows.as<Text>()) {
-        if (status == "downloadingOriginal" && !LkPrefs::get("DownloadOriginals").isTrue())
-          continue;
-        entries.append(Table{{"id", CollectionId::make({"status", status})},
-                             {"name", nameOf(status)},
-                             {"lcname", status}});
-      }
-      return entries;
-    });
+    return query.in(scope)
+        .end("ORDER BY uploadStatusWithDeviceId")
+        .askB(catalog.indexStore(), {.calm = 1.5});
   }
-  PhotoQuery collectionQuery(const PhotoScope& scope, Text id) const override {
+
+ private:
+  Table collectionsOf(const Value& answer) const override {
+    Table entries;
+    const Rows rows = *rowsOf(answer);
+    for (auto [status] : rows.as<Text>()) {
+      if (status == "downloadingOriginal" && !LkPrefs::get("DownloadOriginals").isTrue()) continue;
+      entries.append(Table{{"id", CollectionId::make({"status", status})},
+                           {"name", nameOf(status)},
+                           {"lcname", status}});
+    }
+    return entries;
+  }
+  PhotoQuery collectionQuery(Text id, const PhotoScope& scope) const override {
     return PhotoQuery(kPhotoColumns, "zuUploadStatusForView")
         .join("coreInfo ON zuUploadStatusForView.docId == coreInfo.docId")
         .where("uploadStatusWithDeviceId == ?", CollectionId(id)[0])
         .in(scope)
         .end("ORDER BY zuUploadStatusForView.captureDate DESC, coreInfo.docId");
   }
-  LiveOptions collectionOptions(const PhotoScope&, Text) const override { return {.calm = 0.5}; }
+  LiveOptions collectionOptions(Text, const PhotoScope&) const override { return {.calm = 0.5}; }
   Table collectionHead(Text id) const override { return {{"name", nameOf(CollectionId(id)[0])}}; }
 
- private:
   static Value nameOf(Text status) {
     constexpr Text kOtherDevice = "uploadingOtherDevice";  // the device's name follows
     if (status.starts_with(kOtherDevice))
@@ -367,14 +366,53 @@ const std::map<Text, std::unique_ptr<const Builder>>& builders() {
 
 }  // namespace
 
+std::function<Value(const Value&)> Builder::mapRootCollectionInfoFn() const {
+  return [this](const Value& answer) -> Value {
+    if (answer.isAbsent()) return {};
+    if (HxUnknown::isUnknown(answer)) return Table{{"collections", Table()}, {"isUnknown", true}};
+    return Table{{"collections", collectionsOf(answer)}};
+  };
+}
+
+Behavior<Rows> Builder::queryCollectionInfoB(Catalog& catalog, Text collectionId,
+                                             const PhotoScope& scope) const {
+  return collectionQuery(collectionId, scope)
+      .askB(catalog.indexStore(), collectionOptions(collectionId, scope));
+}
+Promise<Rows> Builder::queryCollectionInfoP(Catalog& catalog, Text collectionId,
+                                            const PhotoScope& scope) const {
+  return collectionQuery(collectionId, scope).askP(catalog.indexStore());
+}
+CollectionInfos Builder::mapCollectionInfoFn(Text collectionId) const {
+  return CollectionInfos(collectionHead(collectionId));
+}
+
 PhotoQuery Builder::countedRows(const char* columns, const PhotoScope& scope) const {
   return PhotoQuery(columns, "coreInfo").in(scope);
 }
-PhotoQuery Builder::countQuery(const PhotoScope& scope) const {
-  return countedRows("count(*)", scope);
+constexpr const char* kCount = "count(*)";
+
+Behavior<Value> Builder::queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const {
+  return mapRowsB<Value>(countedRows(kCount, scope).askB(catalog.indexStore()),
+                         [](const std::optional<Rows>& rows) {
+                           return rows ? (*rows)[0].value(0) : HxUnknown::value();
+                         });
 }
-PhotoQuery Builder::hasAnyQuery(const PhotoScope& scope) const {
-  return countedRows("1", scope).end("LIMIT 1");
+Promise<int64_t> Builder::queryCollectionCountP(Catalog& catalog, const PhotoScope& scope) const {
+  return countedRows(kCount, scope).askP(catalog.indexStore())->mapDataP([](Rows rows) {
+    return rows[0].integer(0);
+  });
+}
+
+Behavior<Value> Builder::queryHasAnyItemsB(Catalog& catalog, const PhotoScope& scope) const {
+  return mapRowsB<Value>(
+      countedRows("1", scope).end("LIMIT 1").askB(catalog.indexStore()),
+      [](const std::optional<Rows>& rows) { return rows ? Value(!rows->empty()) : Value(); });
+}
+Promise<bool> Builder::queryHasAnyItemsP(Catalog& catalog, const PhotoScope& scope) const {
+  return countedRows("1", scope).end("LIMIT 1").askP(catalog.indexStore())->mapDataP([](Rows rows) {
+    return !rows.empty();
+  });
 }
 
 bool ZuCatCollectionQueries::isValidViewGrouping(std::string_view view) {
@@ -388,7 +426,7 @@ const Builder& ZuCatCollectionQueries::getBuilder(std::string_view view) {
   return *found->second;
 }
 
-Table ZuCatCollectionQueries::CollectionInfos::photosOf(const Rows& rows) {
+Table CollectionInfos::photosOf(const Rows& rows) {
   const auto changes = listChanges(rows_.size(), rows.size(), [&](size_t old, size_t next) {
     return rows_.bytes(old) == rows.bytes(next);
   });
@@ -407,7 +445,7 @@ Table ZuCatCollectionQueries::CollectionInfos::photosOf(const Rows& rows) {
   return photos_;
 }
 
-Table ZuCatCollectionQueries::CollectionInfos::of(const Value& answer) {
+Table CollectionInfos::operator()(const Value& answer) {
   const auto rows = rowsOf(answer);
   const Table photos = rows ? photosOf(*rows) : Table();
   int favorites = 0;

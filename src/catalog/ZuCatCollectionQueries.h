@@ -19,6 +19,8 @@
 // `favoritedAssets`; the collection's `name` and dates; and `photosUnknown` until there is an
 // answer.
 
+#include <functional>
+
 #include "catalog/PhotoScope.h"
 #include "catalog/ZuCatalogService.h"
 
@@ -30,36 +32,12 @@ inline constexpr const char* kPhotoColumns = R"(
     coreInfo.captureDate, coreInfo.contentType, coreInfo.duration, coreInfo.displayDate,
     coreInfo.timestamp, coreInfo.copyTimestamp)";
 
-class Builder {
- public:
-  virtual ~Builder() = default;
-
-  virtual Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const = 0;
-
-  virtual PhotoQuery collectionQuery(const PhotoScope& scope, std::string_view id) const = 0;
-  virtual LiveOptions collectionOptions(const PhotoScope&, std::string_view) const { return {}; }
-  /// What a collection info has beside its photos.
-  virtual Table collectionHead(std::string_view id) const = 0;
-
-  /// The photos of the view; its tags, for the views of tags.
-  virtual PhotoQuery countQuery(const PhotoScope& scope) const;
-  virtual PhotoQuery hasAnyQuery(const PhotoScope& scope) const;
-
- protected:
-  virtual PhotoQuery countedRows(const char* columns, const PhotoScope& scope) const;
-};
-
-bool isValidViewGrouping(std::string_view view);
-/// Raises an Error for an unknown view.
-const Builder& getBuilder(std::string_view view);
-
-/// Makes the collection infos of one query.
+/// Makes the collection infos of one query from its rows, which may be unknown or absent.
 class CollectionInfos {
  public:
   /// The head is what they have beside their photos.
   explicit CollectionInfos(Table head) : head_(std::move(head)) {}
-  /// The rows may be unknown or absent.
-  Table of(const Value& rows);
+  Table operator()(const Value& rows);
 
  private:
   /// Photos whose rows are as before keep their records: that spares making 100,000 of them because
@@ -70,8 +48,54 @@ class CollectionInfos {
   Rows rows_;  // before
   Table photos_;
 };
-/// The same for screens that show who added and who likes a photo, from rows of docId, aspectRatio,
-/// favoritedCount, captureDate, importedBy, favoritedUsers and contentType.
+inline Table makeCollectionInfo(const Table& head, const Value& rows) {
+  return CollectionInfos(head)(rows);
+}
+
+/// One of the views. Its queries give what the index has; the function beside a query makes of that
+/// what screens show. (ZuCatCollections.h has both in one.)
+class Builder {
+ public:
+  virtual ~Builder() = default;
+
+  // Its collections.
+
+  virtual AnyBehavior queryRootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const = 0;
+  /// An absent answer stays absent.
+  std::function<Value(const Value& answer)> mapRootCollectionInfoFn() const;
+
+  // The photos of one collection.
+
+  Behavior<Rows> queryCollectionInfoB(Catalog& catalog, std::string_view collectionId,
+                                      const PhotoScope& scope) const;
+  Promise<Rows> queryCollectionInfoP(Catalog& catalog, std::string_view collectionId,
+                                     const PhotoScope& scope) const;
+  CollectionInfos mapCollectionInfoFn(std::string_view collectionId) const;
+
+  // All its photos; for the views of tags, the tags.
+
+  /// Unknown until there is an answer.
+  Behavior<Value> queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const;
+  Promise<int64_t> queryCollectionCountP(Catalog& catalog, const PhotoScope& scope) const;
+  /// Absent until there is an answer.
+  Behavior<Value> queryHasAnyItemsB(Catalog& catalog, const PhotoScope& scope) const;
+  Promise<bool> queryHasAnyItemsP(Catalog& catalog, const PhotoScope& scope) const;
+
+ private:
+  virtual Table collectionsOf(const Value& answer) const = 0;
+  virtual PhotoQuery collectionQuery(std::string_view collectionId,
+                                     const PhotoScope& scope) const = 0;
+  virtual LiveOptions collectionOptions(std::string_view, const PhotoScope&) const { return {}; }
+  virtual Table collectionHead(std::string_view collectionId) const = 0;
+  virtual PhotoQuery countedRows(const char* columns, const PhotoScope& scope) const;
+};
+
+bool isValidViewGrouping(std::string_view view);
+/// Raises an Error for an unknown view.
+const Builder& getBuilder(std::string_view view);
+
+/// Collection info for screens that show who added and who likes a photo, from rows of docId,
+/// aspectRatio, favoritedCount, captureDate, importedBy, favoritedUsers and contentType.
 Table maelstra_makeCollectionInfo(const Value& rows);
 
 }  // namespace talvo::ZuCatCollectionQueries

@@ -20,16 +20,18 @@ struct State {
   SharedBehavior<bool> isEmpty;
 };
 
-Behavior<Table> infoB(const Behavior<Rows>& rows, const Table& head) {
-  return Behavior<Table>(AnyBehavior(rows->get()->closingMapB(
-      [infos = CollectionInfos(head)](Value answer) mutable { return infos.of(answer); })));
+Behavior<Table> infoB(const Behavior<Rows>& rows, CollectionInfos infos) {
+  return Behavior<Table>(AnyBehavior(rows->get()->closingMapB(std::move(infos))));
 }
 
-Promise<Table> infoP(const Promise<Rows>& rows, const Table& head) {
-  return rows->mapDataP([head](Rows rows) { return CollectionInfos(head).of(rows); });
+Promise<Table> infoP(const Promise<Rows>& rows, CollectionInfos infos) {
+  return rows->mapDataP([infos](Rows rows) mutable { return infos(rows); });
 }
 
-Table gridHead(const char* name) { return {{"name", name}, {"displayDate", true}}; }
+/// Of a list of photos that is no collection of a view.
+CollectionInfos infosOf(const char* name) {
+  return CollectionInfos({{"name", name}, {"displayDate", true}});
+}
 
 PhotoQuery& ordered(PhotoQuery& query, Order order) {
   return query.end(order == Order::earliestFirst ? "ORDER BY captureDate ASC, coreInfo.docId"
@@ -84,7 +86,9 @@ Behavior<bool> ZuCatCollections::catalogIsEmptyB(Catalog& catalog) {
 
 Behavior<Value> ZuCatCollections::rootCollectionInfoB(Catalog& catalog, std::string_view view,
                                                       const PhotoScope& scope) {
-  return getBuilder(view).rootCollectionInfoB(catalog, scope);
+  const auto& builder = getBuilder(view);
+  const AnyBehavior answer = builder.queryRootCollectionInfoB(catalog, scope);
+  return Behavior<Value>(answer->closingMapB(builder.mapRootCollectionInfoFn()));
 }
 
 Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
@@ -103,32 +107,29 @@ Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(Catalog& catalog, st
 
 Behavior<Value> ZuCatCollections::rootCollectionCountB(Catalog& catalog, std::string_view view,
                                                        const PhotoScope& scope) {
-  return firstValueB(getBuilder(view).countQuery(scope).askB(catalog.indexStore()));
+  return getBuilder(view).queryCollectionCountB(catalog, scope);
 }
 
 Behavior<Value> ZuCatCollections::rootCollectionHasAnyItemsB(Catalog& catalog,
                                                              std::string_view view,
                                                              const PhotoScope& scope) {
-  return mapRowsB<Value>(
-      getBuilder(view).hasAnyQuery(scope).askB(catalog.indexStore()),
-      [](const std::optional<Rows>& rows) { return rows ? Value(!rows->empty()) : Value(); });
+  return getBuilder(view).queryHasAnyItemsB(catalog, scope);
 }
 
 Behavior<Table> ZuCatCollections::collectionInfoB(Catalog& catalog, std::string_view view,
                                                   std::string_view collectionId,
                                                   const PhotoScope& scope) {
   const auto& builder = getBuilder(view);
-  return infoB(builder.collectionQuery(scope, collectionId)
-                   .askB(catalog.indexStore(), builder.collectionOptions(scope, collectionId)),
-               builder.collectionHead(collectionId));
+  return infoB(builder.queryCollectionInfoB(catalog, collectionId, scope),
+               builder.mapCollectionInfoFn(collectionId));
 }
 
 Promise<Table> ZuCatCollections::collectionInfoP(Catalog& catalog, std::string_view view,
                                                  std::string_view collectionId,
                                                  const PhotoScope& scope) {
   const auto& builder = getBuilder(view);
-  return infoP(builder.collectionQuery(scope, collectionId).askP(catalog.indexStore()),
-               builder.collectionHead(collectionId));
+  return infoP(builder.queryCollectionInfoP(catalog, collectionId, scope),
+               builder.mapCollectionInfoFn(collectionId));
 }
 
 // The grid.
@@ -146,24 +147,24 @@ Behavior<Value> ZuCatCollections::encodedGridB(Catalog& catalog, std::string_vie
 
 Behavior<Table> ZuCatCollections::globalGridCollectionInfoB(Catalog& catalog,
                                                             const PhotoScope& scope, Order order) {
-  return infoB(globalGridRowsB(catalog, scope, order), gridHead("grid"));
+  return infoB(globalGridRowsB(catalog, scope, order), infosOf("grid"));
 }
 
 Promise<Table> ZuCatCollections::globalGridCollectionInfoP(Catalog& catalog,
                                                            const PhotoScope& scope, Order order) {
-  return infoP(gridQuery(scope, order).askP(catalog.indexStore()), gridHead("grid"));
+  return infoP(gridQuery(scope, order).askP(catalog.indexStore()), infosOf("grid"));
 }
 
 Behavior<Table> ZuCatCollections::adHocCollectionInfoB(Catalog& catalog, const Table& ids,
                                                        const PhotoScope& scope, Order order) {
   return infoB(adHocQuery(scope, order).askB(catalog.indexStore(), {.tempIds = ids}),
-               gridHead("adHoc"));
+               infosOf("adHoc"));
 }
 
 Promise<Table> ZuCatCollections::adHocCollectionInfoP(Catalog& catalog, const Table& ids,
                                                       const PhotoScope& scope, Order order) {
   PhotoQuery query = adHocQuery(scope, order);
-  return infoP(catalog.indexStore().queryP(query.sql(), query.arguments(), ids), gridHead("adHoc"));
+  return infoP(catalog.indexStore().queryP(query.sql(), query.arguments(), ids), infosOf("adHoc"));
 }
 
 Behavior<Table> ZuCatCollections::favoritesCollectionInfoB(Catalog& catalog,
@@ -171,7 +172,7 @@ Behavior<Table> ZuCatCollections::favoritesCollectionInfoB(Catalog& catalog,
   PhotoQuery query(kPhotoColumns, "coreInfo");
   query.end(sortOrder == "FAVS" ? "ORDER BY favoritedCount DESC, displayDate ASC, coreInfo.docId"
                                 : "ORDER BY captureDate ASC, coreInfo.docId");
-  return infoB(query.askB(catalog.indexStore()), gridHead("events"));
+  return infoB(query.askB(catalog.indexStore()), infosOf("events"));
 }
 
 Behavior<Table> ZuCatCollections::maelstraCollectionInfoB(Catalog& catalog,

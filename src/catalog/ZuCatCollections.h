@@ -23,7 +23,7 @@ Behavior<Value> rootCollectionInfoB(Catalog& catalog, std::string_view view,
 /// True once the view has had no collection for half a second.
 Behavior<bool> rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                           const PhotoScope& scope = {});
-/// How many photos the view shows (tags, for the views of tags). Absent until there is an answer.
+/// How many photos the view shows (tags, for the views of tags). Unknown until there is an answer.
 Behavior<Value> rootCollectionCountB(Catalog& catalog, std::string_view view,
                                      const PhotoScope& scope = {});
 Behavior<Value> rootCollectionHasAnyItemsB(Catalog& catalog, std::string_view view,
@@ -59,7 +59,7 @@ Behavior<Table> favoritesCollectionInfoB(Catalog& catalog, std::string_view sort
 
 /// Photos with who added and who likes them: by likes ("FAVS"), by comments ("COMMENTS"), or by
 /// date; all, or those that one user has added.
-Behavior<Table> maelstraCollectionInfoB(Catalog& catalog, std::string_view sortOrder,
+Behavior<Table> maelstraCollectionInfoB(Catalog& catalog, std::string_view sortOrder = "ALL",
                                         std::string_view userId = {});
 
 // A catalog once had one view for all screens. Both raise an Error that says who has it now.

@@ -4,6 +4,7 @@
 
 #include "catalog/CatalogFixture.h"
 #include "catalog/CollectionId.h"
+#include "catalog/ZuCatCollectionQueries.h"
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSelection.h"
@@ -49,8 +50,12 @@ struct ZuCatCollectionsTest : CatalogFixture {
     return ids;
   }
   Value count(std::string_view view, std::vector<std::string> filter) {
-    return settled(
-        ZuCatCollections::rootCollectionCountB(library(), view, {.filter = std::move(filter)}));
+    const PhotoScope scope{.filter = std::move(filter)};
+    const auto& builder = ZuCatCollectionQueries::getBuilder(view);
+    const Value once = dataOf(builder.queryCollectionCountP(library(), scope));
+    EXPECT_EQ(settled(ZuCatCollections::rootCollectionCountB(library(), view, scope)), once);
+    EXPECT_EQ(dataOf(builder.queryHasAnyItemsP(library(), scope)), once != 0);
+    return once;
   }
 };
 

@@ -31,17 +31,16 @@ constexpr const char* kJoined = R"(
 
 /// The condition for some sources; its arguments are added.
 std::string conditionFor(const ZuCatComments::Sources& sources, Values& arguments) {
-  std::string condition;
+  std::string condition = " AND ( 0";
   for (const std::string& source : sources) {
-    condition += condition.empty() ? " AND ( " : " OR ";
     if (source == "all") {
-      condition += "1";
+      condition += " OR 1";
     } else if (source == "catalog") {
-      condition += "comment.spaceId == 0";
+      condition += " OR comment.spaceId == 0";
     } else if (source == "archived") {
-      condition += "comment.spaceId IS NULL OR album_asset.docId IS NULL";
+      condition += " OR comment.spaceId IS NULL OR album_asset.docId IS NULL";
     } else {
-      condition += "space_album.albumId == ?";
+      condition += " OR space_album.albumId == ?";
       arguments.push(source);
     }
   }

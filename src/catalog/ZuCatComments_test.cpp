@@ -132,7 +132,7 @@ TEST_F(ZuCatCommentsTest, StandBesideFavoritesAndFlags) {
   world.runFor(1);
   EXPECT_EQ(count->valueNow(), 1) << "after two taps in a row";
   EXPECT_EQ(errorOf([&] { setMyFlagP(library(), photo, "maybe"); }),
-            "ZuCatalogService:setMyFlagP: there is no flag maybe");
+            "bad argument #2 (flagStatusArg expected, got string)");
   outcomeOf(setMyFlagP(library(), photo, "pick"));
   EXPECT_EQ(now(myFlagStatusB(library(), photo))[0], "pick");
   LkUndoManager::clearStack();

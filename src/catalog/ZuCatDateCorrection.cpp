@@ -17,9 +17,11 @@ std::string clockOf(std::string_view stamp) {
   return std::string(LkDate::splitIso8601DateUptoSeconds(stamp).first);
 }
 
-/// The function gives a photo's new date, from the present one; nothing leaves the photo alone.
+/// The function gives a photo's new date, from the present one; nothing leaves the photo alone. All
+/// change in one write: whoever tries again after a failure moves none twice.
 template <class F>
 Running<void> correctP(Catalog& catalog, Table photoIds, F newDate) {
+  Table edits;
   for (const Value& id : photoIds.items()) {
     const Table photo = co_await CatalogDocuments::documentP(catalog, Document::kAsset, id.text());
     const auto present = AssetFields::captureDate.in(photo);
@@ -29,8 +31,9 @@ Running<void> correctP(Catalog& catalog, Table photoIds, F newDate) {
     AssetFields::captureDate.set(overlay, *corrected);
     if (present && !AssetFields::originalCaptureDate.in(photo))
       AssetFields::originalCaptureDate.set(overlay, *present);
-    co_await CatalogDocuments::editP(catalog, Document::kAsset, id.text(), overlay);
+    edits.append(CatalogDocuments::editOf(Document::kAsset, id.text(), overlay));
   }
+  co_await CatalogDocuments::editAllP(catalog, edits);
 }
 
 }  // namespace

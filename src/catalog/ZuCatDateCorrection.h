@@ -1,7 +1,7 @@
 #pragma once
 
 // Correcting when photos were taken. The first date that a photo had is kept beside the new one.
-// The first failure ends it.
+// When it fails, no photo has changed, unless there are more than a thousand.
 
 #include "catalog/ZuCatalogService.h"
 

@@ -32,6 +32,26 @@ TEST_F(ZuCatDateCorrectionTest, MovesTracksAsTheClockMoves) {
   EXPECT_EQ(of(zoned, "captureDate"), "2012-04-21T08:34:45");
 }
 
+TEST_F(ZuCatDateCorrectionTest, MovesNoPhotoTwiceForWhoTriesAgain) {
+  Table photos;
+  for (int i = 0; i < 5; i++) photos.append(addPhoto("2012-03-03T09:00:00"));
+  auto moveP = [&] {
+    return ZuCatDateCorrection::correctCaptureDateForTrackP(
+        library(), photos, "2012-03-03T09:00:00", "2012-03-03T10:00:00");
+  };
+  bool isMoved = false;
+  for (uint64_t steps = 0; !isMoved; steps++) {
+    world.runFor(1);
+    device.disk().faults = {.worksFor = steps};
+    isMoved = outcomeOf(moveP()) == "data, true";
+    device.disk().faults = {};
+    for (const Value& photo : photos.items())
+      ASSERT_EQ(of(photo.toText(), "captureDate"),
+                isMoved ? "2012-03-03T10:00:00" : "2012-03-03T09:00:00")
+          << steps;
+  }
+}
+
 TEST_F(ZuCatDateCorrectionTest, KeepsTheFirstDate) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   for (const char* date : {"2012-05-02T09:07:06", "2012-05-02T10:07:06"}) {

@@ -1,5 +1,6 @@
 #include "catalog/ZuCatDeletion.h"
 
+#include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
@@ -73,8 +74,7 @@ Running<void> ZuCatDeletion::deletePhotoP(Catalog& catalog, std::string photoId)
   AssetFields::latestOriginalFilePath.remove(overlay);
   AssetFields::proxyFilePath.remove(overlay);
   // First the document: a photo that is still listed has its original.
-  co_await catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
+  co_await CatalogDocuments::editP(catalog, Document::kAsset, photoId, overlay);
   ZuCatalogUploadStatus::discardFiles(photo);
   co_await deleteCommentsP(catalog, photoId);
 }

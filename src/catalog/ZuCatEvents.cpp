@@ -1,10 +1,8 @@
 #include "catalog/ZuCatEvents.h"
 
-#include "catalog/CollectionId.h"
-#include "catalog/EventGrouping.h"
+#include "catalog/CatalogDocuments.h"
 #include "catalog/LiveQuery.h"
 #include "catalog/PhotoScope.h"
-#include "core/HxArguments_uuid.h"
 #include "documents/AssetFields.h"
 #include "util/LkDate.h"
 #include "util/LkStringUtils.h"
@@ -13,13 +11,11 @@ namespace talvo {
 
 namespace {
 
-constexpr int kWindow = EventGrouping::kEventCoalesceThreshold;
+constexpr int kWindow = ZuCatEvents::kEventCoalesceThreshold;
 
 Running<void> changeP(Catalog& catalog, const Table& photoIds, Table overlay) {
   overlay.set("eventTimestamp", LkDate::timeInIso8601Format());
-  for (const Value& id : photoIds.items()) (void)Uuid(id.text());  // raises what is none
-  return catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docIds", photoIds}, {"overlay", overlay}});
+  return CatalogDocuments::editPhotosP(catalog, photoIds, overlay);
 }
 
 constexpr const char* kNearbyColumns = R"(
@@ -52,7 +48,7 @@ Table namesIn(const Rows& rows, size_t limit) {
 PhotoQuery nearbyEvents(std::string_view collectionId, std::string_view albumId) {
   if (collectionId.empty())
     throw Error("ZuCatalogService:nearbyEventsP: The collectionId must be non-empty string");
-  const CollectionId id(collectionId);
+  const CollectionId id = ZuCatEvents::decodeId(collectionId);
   const bool isEvent = id.fields.size() >= 2;
   const std::string first = id[isEvent ? 1 : 0];
   const std::string last = isEvent ? id[2] : first;

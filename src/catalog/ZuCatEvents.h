@@ -3,9 +3,15 @@
 // Events: a name that the user gives to photos that belong together, such as a trip. Views join the
 // days of one name (EventGrouping.h).
 
+#include "catalog/CollectionId.h"
+#include "catalog/EventGrouping.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatEvents {
+
+using EventGrouping::kEventCoalesceThreshold;
+/// The parts of a collection's id: its kind, and the fields behind that.
+inline CollectionId decodeId(std::string_view id) { return CollectionId(id); }
 
 /// Raises an Error for an empty name.
 Running<void> attachEventToPhotosP(Catalog& catalog, const Table& photoIds,

@@ -1,6 +1,7 @@
 #include "catalog/ZuCatFavorites.h"
 
 #include "catalog/CatalogDocuments.h"
+#include "core/HxArguments.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AssetFields.h"
 #include "reactive/ChangeQueue.h"
@@ -13,6 +14,13 @@ namespace talvo {
 namespace {
 
 Log& log() { return LkLogging::log("ZuCatalogService :: favorites"); }
+
+struct FlagStatus final : ModuleState {
+  FlagStatus() {
+    HxArguments::registerChecker("flagStatusArg",
+                                 Table{{"pick", true}, {"reject", true}, {"unflagged", true}});
+  }
+};
 
 Running<void> changeP(Catalog& catalog, std::string_view photoId, const char* field,
                       const Value& mine) {
@@ -96,8 +104,8 @@ Behavior<std::string> ZuCatFavorites::myFlagStatusB(Catalog& catalog, std::strin
 
 Running<void> ZuCatFavorites::setMyFlagP(Catalog& catalog, std::string_view photoId,
                                          std::string_view flag) {
-  if (flag != "pick" && flag != "reject" && flag != "unflagged")
-    throw Error("ZuCatalogService:setMyFlagP: there is no flag " + std::string(flag));
+  Universe::current().state<FlagStatus>();
+  HxArguments::check(Values{photoId, flag}, {"+string", "flagStatusArg"});
   // "atomic": changes by two devices are never mixed.
   return changeP(catalog, photoId, "reviews",
                  Table{{"_merge", "atomic"},

@@ -1,8 +1,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 
 #include "accounts/ZuCatalogUrls.h"
-#include "catalog/ZuCatHelperFns.h"
-#include "core/HxArguments_uuid.h"
+#include "catalog/CatalogDocuments.h"
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "images/LkImportUtils.h"
@@ -15,12 +14,8 @@ namespace talvo {
 
 namespace {
 
+using CatalogDocuments::editP;
 using LkTableUtils::derefOpt;
-
-Promise<void> changeP(Catalog& catalog, std::string_view photoId, const Table& overlay) {
-  return catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docId", Uuid(photoId).text()}, {"overlay", overlay}});
-}
 
 void checkText(std::string_view text, const char* message) {
   if (text.empty()) throw Error("ZuCatalogService:" + std::string(message));
@@ -35,7 +30,7 @@ Promise<std::string> addExportP(Catalog& catalog, std::string photoId, Table rec
   fill("userOrientation", derefOpt(photo, "develop", "userOrientation"));
   fill("developSettingsDigest", photo["develop"]);
   const std::string exportId = LkIdGenerator::uuidInLowercaseHex();
-  co_await changeP(catalog, photoId, {{"exports", Table{{exportId, record}}}});
+  co_await editP(catalog, Document::kAsset, photoId, {{"exports", Table{{exportId, record}}}});
   co_return exportId;
 }
 
@@ -67,9 +62,7 @@ Behavior<Value> ZuCatPhotoInfo::photoInfoB(Catalog& catalog, std::string_view ph
 }
 
 Promise<Table> ZuCatPhotoInfo::photoInfoP(Catalog& catalog, std::string_view photoId) {
-  return catalog.docStore().docValueOnceP(Document::kAsset, photoId)->mapDataP([](Value photo) {
-    return photo.tableOrEmpty();
-  });
+  return CatalogDocuments::documentP(catalog, Document::kAsset, photoId);
 }
 
 Promise<bool, Value> ZuCatPhotoInfo::canDevelopP(Catalog& catalog, std::string_view photoId) {
@@ -110,7 +103,7 @@ Running<void> ZuCatPhotoInfo::setAssetCaptionP(Catalog& catalog, std::string_vie
   } else {
     AssetFields::caption.set(overlay, caption);
   }
-  return changeP(catalog, assetId, overlay);
+  return editP(catalog, Document::kAsset, assetId, overlay);
 }
 
 Promise<Value> ZuCatPhotoInfo::getAssetCaptionP(Catalog& catalog, std::string_view assetId) {

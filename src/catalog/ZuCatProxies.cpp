@@ -2,9 +2,11 @@
 
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
+#include "catalog/CatalogDocuments.h"
 #include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuEpoch.h"
 #include "core/LkLogging.h"
 #include "documents/AssetFields.h"
 #include "transfers/ZuCatalogUploadStatus.h"
@@ -51,9 +53,8 @@ Promise<Value> downloadP(Catalog& catalog, std::string photoId, Table photo, std
     proxyZuUrl.remove(overlay);
   }
   proxySize.set(overlay, static_cast<double>(proxy->view().size()));
-  if (auto epoch = HxZuRenditionServerUtils::currentEpoch(catalog)) proxyEpoch.set(overlay, *epoch);
-  catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
+  if (auto epoch = ZuEpoch::currentEpoch(catalog)) proxyEpoch.set(overlay, *epoch);
+  CatalogDocuments::editP(catalog, Document::kAsset, photoId, overlay);
   co_return saved;
 }
 

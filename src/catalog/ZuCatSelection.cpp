@@ -1,5 +1,6 @@
 #include "catalog/ZuCatSelection.h"
 
+#include "catalog/CatalogDocuments.h"
 #include "catalog/LiveQuery.h"
 #include "documents/AssetFields.h"
 #include "reactive/SharedBehavior.h"
@@ -44,8 +45,7 @@ Running<void> changeP(Catalog& catalog, const Table& photoIds, bool isSelected) 
   } else {
     AssetFields::isSelected.remove(overlay);
   }
-  return catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docIds", photoIds}, {"overlay", overlay}});
+  return CatalogDocuments::editPhotosP(catalog, photoIds, overlay);
 }
 
 }  // namespace

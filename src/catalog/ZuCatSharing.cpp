@@ -22,15 +22,32 @@ using CatalogDocuments::editOf;
 using LkIdGenerator::uuidInLowercaseHex;
 using ZuCatSharing::Link;
 using ZuCatSharing::SharedUrl;
-using Text = std::string_view;
+using ZuCatSharing::Text;
 
-enum class Kind : uint8_t { asset, album };
+/// How the documents and the index speak of photos, or of albums.
+struct Kind {
+  Text name;
+  Text membershipType;
+  const char* itemKey;
+  const char* membershipKey;
+  const char* lookUp;
+};
+constexpr Kind kKinds[] = {{Document::kAsset, Document::kSpaceAsset, "assetId", "space_asset_id",
+                            "SELECT docId, spaceId FROM space_asset WHERE assetId == ?"},
+                           {Document::kAlbum, Document::kSpaceAlbum, "albumId", "space_album_id",
+                            "SELECT docId, spaceId FROM space_album WHERE albumId == ?"}};
+
+const Kind* kindOf(Text name) {
+  for (const Kind& kind : kKinds)
+    if (kind.name == name) return &kind;
+  throw Error("docType must be 'asset' or 'album'");
+}
+
 struct Item {
-  Kind kind;
+  Item(Text kindName, Text itemId) : kind(kindOf(kindName)), id(itemId) {}
+  const Kind* kind;
   std::string id;
 };
-Item asset(Text id) { return {Kind::asset, std::string(id)}; }
-Item album(Text id) { return {Kind::album, std::string(id)}; }
 
 /// Of each photo and album, by its id: who shares it and thinks better of it taps before the first
 /// is done.
@@ -43,38 +60,22 @@ auto changeP(Catalog& catalog, const Item& item, F change) {
       [=, catalog = Ref(&catalog)] { return change(*catalog, item); });
 }
 
-/// How the documents and the index speak of a kind.
-struct Words {
-  const char* kind;
-  std::string_view membershipType;
-  const char* itemKey;
-  const char* membershipKey;
-  const char* lookUp;
-};
-const Words& wordsFor(const Item& item) {
-  static constexpr Words kAsset{"asset", Document::kSpaceAsset, "assetId", "space_asset_id",
-                                "SELECT docId, spaceId FROM space_asset WHERE assetId == ?"};
-  static constexpr Words kAlbum{"album", Document::kSpaceAlbum, "albumId", "space_album_id",
-                                "SELECT docId, spaceId FROM space_album WHERE albumId == ?"};
-  return item.kind == Kind::asset ? kAsset : kAlbum;
-}
-
 Promise<Value> spaceIdP(Catalog& catalog, const Item& item) {
-  return catalog.indexStore().queryP(wordsFor(item).lookUp, {item.id})->mapDataP([](Rows rows) {
+  return catalog.indexStore().queryP(item.kind->lookUp, {item.id})->mapDataP([](Rows rows) {
     return rows[0].value(1);
   });
 }
 
 /// What ties an item to its space.
 Table membershipOf(const Item& item, const std::string& space) {
-  return {{"space", Table{{"_id", space}}}, {wordsFor(item).kind, Table{{"_id", item.id}}}};
+  return {{"space", Table{{"_id", space}}}, {item.kind->name, Table{{"_id", item.id}}}};
 }
 
 /// What deletes a space and the membership that ties the item to it.
 Table deletionsOf(const Item& item, Text space, Text membership) {
   const Table deleted{{"_deleted", true}};
   return Table::list({editOf(Document::kSpace, space, deleted),
-                      editOf(wordsFor(item).membershipType, membership, deleted)});
+                      editOf(item.kind->membershipType, membership, deleted)});
 }
 
 std::string urlOf(Catalog& catalog, const std::string& space) {
@@ -103,9 +104,9 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
   }
   if (isRetry) co_return Outcome::error("share_failed");
 
-  const Words& words = wordsFor(item);
+  const Kind& kind = *item.kind;
   const std::string space = uuidInLowercaseHex(), membership = uuidInLowercaseHex();
-  const Table resource{{"type", words.kind}, {"_id", item.id}, {words.membershipKey, membership}};
+  const Table resource{{"type", kind.name}, {"_id", item.id}, {kind.membershipKey, membership}};
   const Table request{
       {"download", false}, {"private", false}, {"resources", Table::list({resource})}};
   const HttpOptions options{.requestHeaders = {{"If-None-Match", item.id},
@@ -125,7 +126,7 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
   co_await answer;
   if (answer.httpStatus != 201) co_return Outcome::error("share_failed");
 
-  co_await catalog.docStore().setServerValueP(words.membershipType, membership,
+  co_await catalog.docStore().setServerValueP(kind.membershipType, membership,
                                               membershipOf(item, space));
   co_await HxZuDownloadTask::reloadDocumentP(downloadContext(catalog), Document::kSpace,
                                              urlOf(catalog, space));
@@ -134,47 +135,35 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
   co_return {space, link, true};
 }
 
-SharedUrl createdP(Catalog& catalog, const Item& item) {
-  return changeP(catalog, item,
-                 [](Catalog& open, const Item& shared) { return createP(open, shared); });
-}
-
 Promise<std::string> makeSpaceP(Catalog& catalog, Item item, std::optional<std::string> subtype) {
   const Value present = co_await spaceIdP(catalog, item);
   if (present.isText()) co_return present.toText();
-  const Words& words = wordsFor(item);
-  const Table shared = co_await documentP(catalog, words.kind, item.id);
+  const Kind& kind = *item.kind;
+  const Table shared = co_await documentP(catalog, kind.name, item.id);
   if (!Document::changeCounter.in(shared) || Document::isDeleted(shared))
-    co_await Outcome::error(std::string("There is no such ") + words.kind);
+    co_await Outcome::error("There is no such " + std::string(kind.name));
   const std::string space = uuidInLowercaseHex(), membership = uuidInLowercaseHex();
-  const Table local{{words.itemKey, Uuid(item.id).text()}, {words.membershipKey, membership}};
-  const Table overlay{{"_localOnly", Table{{words.kind, local}}},
+  const Table local{{kind.itemKey, Uuid(item.id).text()}, {kind.membershipKey, membership}};
+  const Table overlay{{"_localOnly", Table{{kind.name, local}}},
                       {"download", true},
                       {"private", false},
                       {"subtype", subtype}};
   co_await catalog.docStore().applyOverlaysP(
       Table::list({editOf(Document::kSpace, space, overlay),
-                   editOf(words.membershipType, membership, membershipOf(item, space))}));
+                   editOf(kind.membershipType, membership, membershipOf(item, space))}));
   co_return space;
-}
-Running<std::string> shareP(Catalog& catalog, const Item& item,
-                            const std::optional<std::string>& subtype) {
-  return changeP(catalog, item, [subtype](Catalog& open, const Item& shared) {
-    return makeSpaceP(open, shared, subtype);
-  });
 }
 
 /// The documents of the item's space, to be deleted; empty when it isn't shared.
 Promise<Table> deletionsP(Catalog& catalog, const Item& item) {
-  return catalog.indexStore().queryP(wordsFor(item).lookUp, {item.id})->mapDataP([item](Rows rows) {
+  return catalog.indexStore().queryP(item.kind->lookUp, {item.id})->mapDataP([item](Rows rows) {
     return rows.empty() ? Table() : deletionsOf(item, rows[0].text(1), rows[0].text(0));
   });
 }
 
 Promise<void> deleteSpaceP(Catalog& catalog, Item item) {
   const Table deletions = co_await deletionsP(catalog, item);
-  if (deletions.empty())
-    co_await Outcome::error(std::string(wordsFor(item).kind) + " is not shared");
+  if (deletions.empty()) co_await Outcome::error(std::string(item.kind->name) + " is not shared");
   co_await catalog.docStore().applyOverlaysP(deletions);
 }
 
@@ -192,17 +181,7 @@ Promise<void> deleteSpaceAndWaitP(Catalog& catalog, Item item) {
 }
 
 Behavior<Value> spaceIdB(Catalog& catalog, const Item& item) {
-  return firstValueB(catalog.indexStore().queryB(wordsFor(item).lookUp, {item.id}), 1);
-}
-
-Behavior<bool> isSharedB(Catalog& catalog, const Item& item) {
-  return spaceIdB(catalog, item)->closingMapB([](Value space) { return space.isText(); });
-}
-
-Promise<bool> isSharedP(Catalog& catalog, const Item& item) {
-  return spaceIdP(catalog, item)
-      ->mapDataP([](Value space) { return space.isText(); })
-      ->runUntilDoneP();
+  return firstValueB(catalog.indexStore().queryB(item.kind->lookUp, {item.id}), 1);
 }
 
 Behavior<Value> linkB(Catalog& catalog, Text space) {
@@ -211,8 +190,7 @@ Behavior<Value> linkB(Catalog& catalog, Text space) {
   });
 }
 
-Behavior<Value> sharedUrlB(Catalog& catalog, const Item& item, Text space = {}) {
-  if (!space.empty()) return linkB(catalog, space);
+Behavior<Value> urlB(Catalog& catalog, const Item& item) {
   return spaceIdB(catalog, item)
       ->closingMapSwitchB([catalog = Weak(&catalog)](Value space) -> Behavior<Value> {
         Ref<Catalog> open = catalog.lock();
@@ -221,9 +199,9 @@ Behavior<Value> sharedUrlB(Catalog& catalog, const Item& item, Text space = {}) 
       });
 }
 
-Promise<Value> sharedUrlP(Catalog& catalog, Item item, Link which) {
+Promise<Value> urlP(Catalog& catalog, Item item, Link which) {
   if (which == Link::onceThere)
-    co_return LkReactivePromiseBridge::behaviorToPromise(sharedUrlB(catalog, item),
+    co_return LkReactivePromiseBridge::behaviorToPromise(urlB(catalog, item),
                                                          [](Value link) { return link.isText(); });
   const Value space = co_await spaceIdP(catalog, item);
   if (!space.isText()) co_return Value();
@@ -232,69 +210,48 @@ Promise<Value> sharedUrlP(Catalog& catalog, Item item, Link which) {
 
 }  // namespace
 
-Running<std::string> ZuCatSharing::shareAssetP(Catalog& catalog, Text id,
-                                               const std::optional<std::string>& subtype) {
-  return shareP(catalog, asset(id), subtype);
+Running<std::string> ZuCatSharing::shareAssetOrAlbum(Catalog& catalog, Text kind, Text id,
+                                                     const Subtype& subtype) {
+  return changeP(catalog, {kind, id}, [subtype](Catalog& open, const Item& item) {
+    return makeSpaceP(open, item, subtype);
+  });
 }
-Running<std::string> ZuCatSharing::shareAlbumP(Catalog& catalog, Text id,
-                                               const std::optional<std::string>& subtype) {
-  return shareP(catalog, album(id), subtype);
-}
-
-Running<void> ZuCatSharing::unshareAssetP(Catalog& catalog, Text id) {
-  return changeP(catalog, asset(id), &deleteSpaceP);
-}
-Running<void> ZuCatSharing::unshareAlbumP(Catalog& catalog, Text id) {
-  return changeP(catalog, album(id), &deleteSpaceP);
+Running<void> ZuCatSharing::unshareAssetOrAlbumP(Catalog& catalog, Text kind, Text id) {
+  return changeP(catalog, {kind, id}, &deleteSpaceP);
 }
 
-SharedUrl ZuCatSharing::createSharedAssetUrlP(Catalog& catalog, Text id) {
-  return createdP(catalog, asset(id));
+SharedUrl ZuCatSharing::createSharedAssetOrAlbumUrlP(Catalog& catalog, Text kind, Text id) {
+  return changeP(catalog, {kind, id},
+                 [](Catalog& open, const Item& item) { return createP(open, item); });
 }
-SharedUrl ZuCatSharing::createSharedAlbumUrlP(Catalog& catalog, Text id) {
-  return createdP(catalog, album(id));
-}
-
-Running<void> ZuCatSharing::unshareAssetAndWaitP(Catalog& catalog, Text id) {
-  return changeP(catalog, asset(id), &deleteSpaceAndWaitP);
-}
-Running<void> ZuCatSharing::unshareAlbumAndWaitP(Catalog& catalog, Text id) {
-  return changeP(catalog, album(id), &deleteSpaceAndWaitP);
+Running<void> ZuCatSharing::unshareAssetOrAlbumAndWaitP(Catalog& catalog, Text kind, Text id) {
+  return changeP(catalog, {kind, id}, &deleteSpaceAndWaitP);
 }
 
-Behavior<bool> ZuCatSharing::isAssetSharedB(Catalog& catalog, Text id) {
-  return isSharedB(catalog, asset(id));
+Behavior<bool> ZuCatSharing::isAssetOrAlbumSharedB(Catalog& catalog, Text kind, Text id) {
+  return spaceIdB(catalog, {kind, id})->closingMapB([](Value space) { return space.isText(); });
 }
-Behavior<bool> ZuCatSharing::isAlbumSharedB(Catalog& catalog, Text id) {
-  return isSharedB(catalog, album(id));
-}
-
-Promise<bool> ZuCatSharing::isAssetSharedP(Catalog& catalog, Text id) {
-  return isSharedP(catalog, asset(id));
-}
-Promise<bool> ZuCatSharing::isAlbumSharedP(Catalog& catalog, Text id) {
-  return isSharedP(catalog, album(id));
+Promise<bool> ZuCatSharing::isAssetOrAlbumSharedP(Catalog& catalog, Text kind, Text id) {
+  return spaceIdP(catalog, {kind, id})
+      ->mapDataP([](Value space) { return space.isText(); })
+      ->runUntilDoneP();
 }
 
-Behavior<Value> ZuCatSharing::sharedAssetUrlB(Catalog& catalog, Text id, Text spaceId) {
-  return sharedUrlB(catalog, asset(id), spaceId);
+Behavior<Value> ZuCatSharing::sharedAssetOrAlbumUrlB(Catalog& catalog, Text kind, Text id,
+                                                     Text spaceId) {
+  const Item item(kind, id);
+  return spaceId.empty() ? urlB(catalog, item) : linkB(catalog, spaceId);
 }
-Behavior<Value> ZuCatSharing::sharedAlbumUrlB(Catalog& catalog, Text id, Text spaceId) {
-  return sharedUrlB(catalog, album(id), spaceId);
-}
-
-Promise<Value> ZuCatSharing::sharedAssetUrlP(Catalog& catalog, Text id, Link which) {
-  return sharedUrlP(catalog, asset(id), which);
-}
-Promise<Value> ZuCatSharing::sharedAlbumUrlP(Catalog& catalog, Text id, Link which) {
-  return sharedUrlP(catalog, album(id), which);
+Promise<Value> ZuCatSharing::sharedAssetOrAlbumUrlP(Catalog& catalog, Text kind, Text id,
+                                                    Link which) {
+  return urlP(catalog, {kind, id}, which);
 }
 
-Behavior<Value> ZuCatSharing::albumSpaceIdB(Catalog& catalog, Text id) {
-  return spaceIdB(catalog, album(id));
+Behavior<Value> ZuCatSharing::albumSpaceIdB(Catalog& catalog, Text albumId) {
+  return spaceIdB(catalog, {Document::kAlbum, albumId});
 }
-Promise<Value> ZuCatSharing::albumSpaceIdP(Catalog& catalog, Text id) {
-  return spaceIdP(catalog, album(id));
+Promise<Value> ZuCatSharing::albumSpaceIdP(Catalog& catalog, Text albumId) {
+  return spaceIdP(catalog, {Document::kAlbum, albumId});
 }
 
 }  // namespace talvo

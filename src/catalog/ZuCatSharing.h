@@ -11,46 +11,94 @@
 
 namespace talvo::ZuCatSharing {
 
+using Text = std::string_view;
+using Subtype = std::optional<std::string>;
+
+// The kind is "asset" or "album"; another one raises an Error. Below are the same functions for one
+// of the two.
+
 // At the next sync.
 
 /// Gives the space's id; that of the present one for what is shared already.
-Running<std::string> shareAssetP(Catalog& catalog, std::string_view assetId,
-                                 const std::optional<std::string>& subtype = {});
-Running<std::string> shareAlbumP(Catalog& catalog, std::string_view albumId,
-                                 const std::optional<std::string>& subtype = {});
+Running<std::string> shareAssetOrAlbum(Catalog& catalog, Text kind, Text id,
+                                       const Subtype& subtype = {});
 /// ("error", "album is not shared") and the like for what isn't.
-Running<void> unshareAssetP(Catalog& catalog, std::string_view assetId);
-Running<void> unshareAlbumP(Catalog& catalog, std::string_view albumId);
+Running<void> unshareAssetOrAlbumP(Catalog& catalog, Text kind, Text id);
 
 // At once.
 
 /// The space's id, its link if there is one yet, and whether this has made it.
 using SharedUrl = Running<std::string, Value, bool>;
-SharedUrl createSharedAssetUrlP(Catalog& catalog, std::string_view assetId);
-SharedUrl createSharedAlbumUrlP(Catalog& catalog, std::string_view albumId);
-Running<void> unshareAssetAndWaitP(Catalog& catalog, std::string_view assetId);
-Running<void> unshareAlbumAndWaitP(Catalog& catalog, std::string_view albumId);
+SharedUrl createSharedAssetOrAlbumUrlP(Catalog& catalog, Text kind, Text id);
+Running<void> unshareAssetOrAlbumAndWaitP(Catalog& catalog, Text kind, Text id);
 
 // How it stands.
 
-Behavior<bool> isAssetSharedB(Catalog& catalog, std::string_view assetId);
-Behavior<bool> isAlbumSharedB(Catalog& catalog, std::string_view albumId);
-Promise<bool> isAssetSharedP(Catalog& catalog, std::string_view assetId);
-Promise<bool> isAlbumSharedP(Catalog& catalog, std::string_view albumId);
+Behavior<bool> isAssetOrAlbumSharedB(Catalog& catalog, Text kind, Text id);
+Promise<bool> isAssetOrAlbumSharedP(Catalog& catalog, Text kind, Text id);
 
 /// The link; absent while there is none. Who knows the id of the space can name it.
-Behavior<Value> sharedAssetUrlB(Catalog& catalog, std::string_view assetId,
-                                std::string_view spaceId = {});
-Behavior<Value> sharedAlbumUrlB(Catalog& catalog, std::string_view albumId,
-                                std::string_view spaceId = {});
+Behavior<Value> sharedAssetOrAlbumUrlB(Catalog& catalog, Text kind, Text id, Text spaceId = {});
 enum class Link : bool { ifThere, onceThere };
-Promise<Value> sharedAssetUrlP(Catalog& catalog, std::string_view assetId,
-                               Link which = Link::ifThere);
-Promise<Value> sharedAlbumUrlP(Catalog& catalog, std::string_view albumId,
-                               Link which = Link::ifThere);
+Promise<Value> sharedAssetOrAlbumUrlP(Catalog& catalog, Text kind, Text id,
+                                      Link which = Link::ifThere);
 
 /// The id of the album's space; absent while there is none.
-Behavior<Value> albumSpaceIdB(Catalog& catalog, std::string_view albumId);
-Promise<Value> albumSpaceIdP(Catalog& catalog, std::string_view albumId);
+Behavior<Value> albumSpaceIdB(Catalog& catalog, Text albumId);
+Promise<Value> albumSpaceIdP(Catalog& catalog, Text albumId);
+
+// Photos.
+
+inline Running<std::string> shareAssetP(Catalog& catalog, Text id, const Subtype& subtype = {}) {
+  return shareAssetOrAlbum(catalog, "asset", id, subtype);
+}
+inline Running<void> unshareAssetP(Catalog& catalog, Text id) {
+  return unshareAssetOrAlbumP(catalog, "asset", id);
+}
+inline SharedUrl createSharedAssetUrlP(Catalog& catalog, Text id) {
+  return createSharedAssetOrAlbumUrlP(catalog, "asset", id);
+}
+inline Running<void> unshareAssetAndWaitP(Catalog& catalog, Text id) {
+  return unshareAssetOrAlbumAndWaitP(catalog, "asset", id);
+}
+inline Behavior<bool> isAssetSharedB(Catalog& catalog, Text id) {
+  return isAssetOrAlbumSharedB(catalog, "asset", id);
+}
+inline Promise<bool> isAssetSharedP(Catalog& catalog, Text id) {
+  return isAssetOrAlbumSharedP(catalog, "asset", id);
+}
+inline Behavior<Value> sharedAssetUrlB(Catalog& catalog, Text id, Text spaceId = {}) {
+  return sharedAssetOrAlbumUrlB(catalog, "asset", id, spaceId);
+}
+inline Promise<Value> sharedAssetUrlP(Catalog& catalog, Text id, Link which = Link::ifThere) {
+  return sharedAssetOrAlbumUrlP(catalog, "asset", id, which);
+}
+
+// Albums.
+
+inline Running<std::string> shareAlbumP(Catalog& catalog, Text id, const Subtype& subtype = {}) {
+  return shareAssetOrAlbum(catalog, "album", id, subtype);
+}
+inline Running<void> unshareAlbumP(Catalog& catalog, Text id) {
+  return unshareAssetOrAlbumP(catalog, "album", id);
+}
+inline SharedUrl createSharedAlbumUrlP(Catalog& catalog, Text id) {
+  return createSharedAssetOrAlbumUrlP(catalog, "album", id);
+}
+inline Running<void> unshareAlbumAndWaitP(Catalog& catalog, Text id) {
+  return unshareAssetOrAlbumAndWaitP(catalog, "album", id);
+}
+inline Behavior<bool> isAlbumSharedB(Catalog& catalog, Text id) {
+  return isAssetOrAlbumSharedB(catalog, "album", id);
+}
+inline Promise<bool> isAlbumSharedP(Catalog& catalog, Text id) {
+  return isAssetOrAlbumSharedP(catalog, "album", id);
+}
+inline Behavior<Value> sharedAlbumUrlB(Catalog& catalog, Text id, Text spaceId = {}) {
+  return sharedAssetOrAlbumUrlB(catalog, "album", id, spaceId);
+}
+inline Promise<Value> sharedAlbumUrlP(Catalog& catalog, Text id, Link which = Link::ifThere) {
+  return sharedAssetOrAlbumUrlP(catalog, "album", id, which);
+}
 
 }  // namespace talvo::ZuCatSharing

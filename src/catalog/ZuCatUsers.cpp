@@ -2,14 +2,17 @@
 
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
+#include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogList.h"
 #include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
+#include "docstore/HxZuDocStorePath.h"
 #include "documents/UserFields.h"
 #include "reactive/SharedBehavior.h"
+#include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
@@ -85,7 +88,7 @@ Promise<void> removeP(Catalog& catalog, std::string email) {
   co_await ZuCatUsers::removeUserP_knownNonOwner(catalog, email);
 }
 
-// What others who use this device have made, and the service doesn't have yet. A copy may be
+// What others who use this device have surely made, and the service doesn't have yet. A copy may be
 // anybody's.
 constexpr const char* kUnsentOfOthers = R"(
     SELECT 1 FROM zuUploadStatus
@@ -95,34 +98,74 @@ constexpr const char* kUnsentOfOthers = R"(
     UNION ALL
     SELECT 1 FROM zuUploadStatus JOIN comment USING( docId ) WHERE author_id != ?1
     LIMIT 1)";
+// Captions, albums and the like have no author.
+constexpr const char* kUnsentOfAnybody =
+    "SELECT 1 FROM zuUploadStatus WHERE docType != 'comment' LIMIT 1";
 // Somebody who is only invited has nothing here.
 constexpr const char* kAnything =
     "SELECT 1 FROM importSource UNION ALL SELECT 1 FROM zuUploadStatus LIMIT 1";
 
-/// Whether somebody else who uses this device still needs the catalog here.
-Promise<bool> isOfOthersP(Catalog& catalog, bool isInvited) {
-  const Rows found = co_await catalog.indexStore().queryP(
-      isInvited ? kAnything : kUnsentOfOthers, isInvited ? Values() : Values{catalog.zuUserId()});
-  co_return !found.empty();
+/// Whether another user of the catalog has signed in on this device, and seen it there.
+Promise<bool> isUsedByOthersP(Catalog& catalog) {
+  const Table info = co_await ZuCatUsers::catalogInfoP(catalog);
+  for (const Value& user : info["catalogUsers"].tableOrEmpty().items()) {
+    const Value id = LkTableUtils::derefOpt(user, "_id");
+    if (!HxArguments_uuid::isUuid(id) || id == catalog.zuUserId() ||
+        !LkFileUtils::exists(HxZuDocStorePath::folderOf(Uuid(id.text()))))
+      continue;
+    const Ref<ZuUser> other = ZuUser::make(id.text());
+    const auto [known, edits] =
+        co_await other->documents().docValueOnceP(Document::kCatalog, catalog.getCatalogId());
+    if (LkTableUtils::derefOpt(known, "id").isText()) co_return true;
+  }
+  co_return false;
 }
 
-Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
-  const Table users = co_await ZuCatUsers::catalogUsersP(catalog);
-  const Args all = users.items();
-  const auto user = std::ranges::find_if(all, [&](const Value& each) {
-    const Value address = LkTableUtils::derefOpt(each, "email");
-    return address.isText() && trim(address.text()) == email;
-  });
-  if (user == all.end()) co_await Outcome::error("UserNotPresent");
-  // Both while the user is signed in.
-  const bool isOwn = co_await isOwnAddressP(catalog, email);
-  const bool stays = isOwn && co_await isOfOthersP(catalog, user->table()["role"] == "invitee");
-  co_await changeP(catalog, {{"users", Table::list({"-mailto:" + email})}});
-  if (!isOwn) co_return;
+/// Whether somebody else who uses this device still needs the catalog here.
+Promise<bool> isOfOthersP(Catalog& catalog, bool isInvited) {
+  HxIndexStore& index = catalog.indexStore();
+  if (isInvited) co_return !(co_await index.queryP(kAnything)).empty();
+  const Rows surely = co_await index.queryP(kUnsentOfOthers, {catalog.zuUserId()});
+  if (!surely.empty()) co_return true;
+  const Rows unsent = co_await index.queryP(kUnsentOfAnybody);
+  co_return !unsent.empty() && co_await isUsedByOthersP(catalog);
+}
+
+/// The user with that address. Or ("error", "UserNotPresent").
+Outcome userIn(const Table& users, const std::string& email) {
+  for (const Value& user : users.items()) {
+    const Value address = LkTableUtils::derefOpt(user, "email");
+    if (address.isText() && trim(address.text()) == email) return Outcome::data(user);
+  }
+  return Outcome::error("UserNotPresent");
+}
+
+Table removalOf(const std::string& email) { return {{"users", Table::list({"-mailto:" + email})}}; }
+
+/// The user of this device leaves. Whom the service doesn't know any more has left before: only the
+/// answer was lost.
+Promise<void> leaveP(Catalog& catalog, std::string email) {
+  const ServiceAnswer present = co_await settled(ZuCatUsers::catalogUsersP(catalog));
+  const bool isOut = present.isMissing() || present.serviceError().code == ServiceError::kNoAccess;
+  if (!isOut) co_await present;
+  const Outcome user = isOut ? Outcome::data() : userIn(present[0].table(), email);
+  co_await user;
+  const bool isInvited = LkTableUtils::derefOpt(user[0], "role") == "invitee";
+  const bool stays = co_await isOfOthersP(catalog, isInvited);  // while the user is signed in
+  if (!isOut) {
+    const Outcome left = co_await settled(changeP(catalog, removalOf(email)));
+    if (left[0] != ServiceError::kNoAccess) co_await left;
+  }
   // Only now: what has not been sent would else be lost.
   if (!stays && !ZuFilePaths::hasShotsOfOthers(catalog.getCatalogId(), catalog.zuUserId()))
     ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
+}
+
+Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
+  if (co_await isOwnAddressP(catalog, email)) co_return co_await leaveP(catalog, email);
+  co_await userIn(co_await ZuCatUsers::catalogUsersP(catalog), email);
+  co_await changeP(catalog, removalOf(email));
 }
 
 Promise<void> renameP(Catalog& catalog, std::string name) {
@@ -150,9 +193,7 @@ Promise<Table> ZuCatUsers::catalogUsersP(Catalog& catalog) {
 }
 
 Promise<Table> ZuCatUsers::catalogInfoP(Catalog& catalog) {
-  return catalog.docStore()
-      .docValueOnceP(Document::kCatalog, catalog.getCatalogId())
-      ->mapDataP([](Value info) { return info.tableOrEmpty(); });
+  return CatalogDocuments::documentP(catalog, Document::kCatalog, catalog.getCatalogId());
 }
 
 // The owner.

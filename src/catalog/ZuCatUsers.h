@@ -32,8 +32,8 @@ void watchCatalogOwnerUserStatus(Catalog& catalog);
 Running<void> inviteUsersP(Catalog& catalog, const Table& emails, bool notify);
 Running<void> inviteUserP(Catalog& catalog, std::string_view email);
 /// Removes somebody, or lets the user of this device leave: then the catalog goes from the device,
-/// once the service has agreed. It stays if others who use the device have photos or comments in it
-/// that the service doesn't have yet.
+/// once the service has agreed. It stays if it holds what others who use the device may have made,
+/// and the service doesn't have yet.
 Running<void> removeUserP(Catalog& catalog, std::string_view email);
 /// The same for who is known not to be the owner, such as somebody who declines an invitation.
 Running<void> removeUserP_knownNonOwner(Catalog& catalog, std::string_view email);

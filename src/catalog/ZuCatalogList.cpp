@@ -120,12 +120,11 @@ Table contentOf(const Value& document) {
   return content;
 }
 
-/// The documents of a catalog, for a moment.
-struct CatalogDocuments : DocumentStore::Opened {
-  explicit CatalogDocuments(const std::string& catalogId)
-      : Opened(DocumentStore::open(catalogId)) {}
-  CatalogDocuments(const CatalogDocuments&) = delete;
-  ~CatalogDocuments() {
+/// The documents of a catalog that may not be open otherwise.
+struct BrieflyOpened : DocumentStore::Opened {
+  explicit BrieflyOpened(const std::string& catalogId) : Opened(DocumentStore::open(catalogId)) {}
+  BrieflyOpened(const BrieflyOpened&) = delete;
+  ~BrieflyOpened() {
     store->close();
     if (slots) slots->close();
   }
@@ -133,7 +132,7 @@ struct CatalogDocuments : DocumentStore::Opened {
 
 /// What a sync has brought is newer. With the slot store none brings this document.
 Promise<void> keepInCatalogP(ZuUser& user, std::string id, Table catalog) {
-  const CatalogDocuments documents(id);
+  const BrieflyOpened documents(id);
   const auto [known, overlay] = co_await documents.store->docValueOnceP(Document::kCatalog, id);
   if (!documents.slots && !derefOpt(known, "owner", "id").isAbsent()) co_return;
   if (documents.slots) {
@@ -211,9 +210,17 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   co_return list;
 }
 
+/// Asks again where the answer may have been lost: what the service has done, it says again.
+HttpResult changeP(ZuUser& user, std::string url, std::string change) {
+  const HttpOptions options{.requestMethod = "POST", .requestHeaders = kJson};
+  const ServiceAnswer answer = co_await settled(user.putP(url, change, options));
+  if (answer.isError() && !answer.isSurelyNotTaken()) co_return user.putP(url, change, options);
+  co_return answer;
+}
+
 /// Every user of the catalog sees its owner, also before the first sync.
 Promise<void> nameOwnerP(ZuUser& user, std::string catalogId) {
-  const CatalogDocuments documents(catalogId);
+  const BrieflyOpened documents(catalogId);
   const Table owner{{"id", "urn:spindara:account:" + user.id()}};
   co_await documents.store->applyOverlayToDocumentP({{"docType", Document::kCatalog},
                                                      {"docId", catalogId},
@@ -247,9 +254,14 @@ Running<void> deleteLocalP(Ref<Catalog> catalog) {
 Promise<void> deleteP(ZuUser& user, std::string id) {
   // Who has signed out when the service answers can't open it any more.
   const Ref<Catalog> catalog = Catalog::openDirectly(id, Ref(&user));
-  const ServiceAnswer answer =
-      co_await settled(user.getP(catalogUrl(id), {.requestMethod = "DELETE"}));
-  if (!answer.isData() || answer.httpStatus != 204) {
+  const HttpOptions options{.requestMethod = "DELETE"};
+  ServiceAnswer answer = co_await settled(user.getP(catalogUrl(id), options));
+  bool isDeleted = answer.httpStatus == 204;
+  if (!isDeleted && !answer.isSurelyNotTaken()) {  // it may have gone all the same
+    answer = co_await settled(user.getP(catalogUrl(id), options));
+    isDeleted = answer.isDeleted();
+  }
+  if (!isDeleted) {
     catalog->close();
     co_await Outcome::error(answer.reason());
   }
@@ -348,8 +360,7 @@ Running<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view
 }
 
 HttpResult ZuCatalogList::postP(ZuUser& user, std::string_view catalogId, const Table& change) {
-  return user.putP(catalogUrl(catalogId), LkJsonEncoder::encodeZuUploadJson(change),
-                   {.requestMethod = "POST", .requestHeaders = kJson});
+  return changeP(user, catalogUrl(catalogId), LkJsonEncoder::encodeZuUploadJson(change));
 }
 Promise<Table> ZuCatalogList::catalogUsersP(ZuUser& user, std::string_view catalogId) {
   return user.getP(catalogUrl(Uuid(catalogId)) + "/users")->mapDataP([](Ref<DataBlob> body) {

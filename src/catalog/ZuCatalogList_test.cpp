@@ -96,6 +96,15 @@ TEST_F(ZuCatalogListTest, LeavesOutALibraryWithTheIdOfItsGuest) {
   EXPECT_EQ(namesIn(known->valueNow()), "Ada's Library, ");
 }
 
+TEST_F(ZuCatalogListTest, DeletesACatalogThoughTheAnswerIsLost) {
+  const auto created = createCatalogP(*user, {.name = "Norway"});
+  outcomeOf(created);
+  cloud.faults().add({.method = "DELETE", .times = 1, .losesAnswer = true});
+  const auto deleted = deleteCatalogP(*user, created->outcome()[0].text());
+  world.runFor(300);
+  EXPECT_EQ(outcomeOf(deleted), "data, true");
+}
+
 TEST_F(ZuCatalogListTest, LeavesNothingOfADeletedCatalog) {
   for (bool signsOutMeanwhile : {false, true}) {
     auto created = createCatalogP(*user, {.name = "Norway"});

@@ -1,7 +1,8 @@
 #include "catalog/ZuDevelopSession.h"
 
-#include "catalog/HxZuRenditionServerUtils.h"
+#include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuEpoch.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "images/ZuReferenceDimension.h"
@@ -44,6 +45,7 @@ Table newStory(const Catalog& catalog, const std::string& photoId) {
 
 Log& log() { return LkLogging::log("ZuDevelopSession"); }
 
+Value orNil(const Value& value) { return value.isTrue() ? value : "(nil)"; }
 std::string lengthOf(const DataBlob& data) { return std::to_string(data.view().size()) + " bytes"; }
 
 /// What is handed to the editor.
@@ -101,7 +103,7 @@ Table editOf(Catalog& catalog, const ZuDevelopSession::NewSettings& settings,
     fullWidth = size ? std::optional<double>(size->width) : std::nullopt;
     fullHeight = size ? std::optional<double>(size->height) : std::nullopt;
   }
-  const auto epoch = HxZuRenditionServerUtils::currentEpoch(catalog);
+  const auto epoch = ZuEpoch::currentEpoch(catalog);
   for (const NewRendition* rendition : renditions) {
     const Rendition& fields = rendition->picture.fields;
     rendition->picture.markAsNew(edit);
@@ -145,8 +147,9 @@ ZuDevelopSession::ZuDevelopSession(Catalog& catalog, std::string_view photoId)
       story_(newStory(catalog, photoId_)),
       settings_(openP(catalog, photoId_, story_)->runUntilDoneP()) {}
 
-void ZuDevelopSession::cancel() {
+Running<void> ZuDevelopSession::cancelP() {
   logDevelopSessionInfo({{"exitStatus", "cancel"}, {"timeAtExit", LkDate::timeInIso8601Format()}});
+  return Outcome::data();
 }
 
 void ZuDevelopSession::logDevelopSessionInfo(const Table& info) {
@@ -169,9 +172,9 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
        {"changes", Table{{"newBaseSettings", settings.xmpBase},
                          {"newLookSettings", settings.xmpLook},
                          {"newUserOrientation", settings.userOrientation},
-                         {"croppedWidth", settings.croppedWidth},
-                         {"croppedHeight", settings.croppedHeight},
-                         {"negativeIsInadequate", settings.negativeIsInadequate.has_value()},
+                         {"croppedWidth", orNil(settings.croppedWidth)},
+                         {"croppedHeight", orNil(settings.croppedHeight)},
+                         {"negativeIsInadequate", orNil(settings.negativeIsInadequate.has_value())},
                          {"newPreview", lengthOf(*settings.preview)},
                          {"newThumbnail", lengthOf(*settings.thumbnail)},
                          {"newHighDpiThumbnail", lengthOf(*settings.highDpiThumbnail)}}},
@@ -209,8 +212,9 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
   return saveP(written, edit)->observeP(noteAs("docValue"));
 }
 
-Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table edit) {
+Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table save) {
   co_await renditions;
+  Table edit = save.copy();
   const Table before = co_await settings_;
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId_);
   const Table now = settingsOf(photo);
@@ -229,10 +233,16 @@ Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table edit) {
   }
   story.set("overlay", edit);
   log().debug("writing new overlay %s", edit);
-  co_await catalog_->docStore().applyOverlayToDocumentP({{"docType", Document::kAsset},
-                                                         {"docId", photoId_},
-                                                         {"overlay", edit},
-                                                         {"addRevTimestamp", true}});
+  Table write = CatalogDocuments::editOf(Document::kAsset, photoId_, edit);
+  write.set("addRevTimestamp", true);
+  // If a sync brings other settings just now, they are in conflict, too: then it begins anew.
+  const char* fromService = "_serverProvidedMetadata";
+  write.set("onlyWhile", Table{{"field", fromService}, {"value", photo[fromService]}});
+  co_await catalog_->docStore().applyOverlayToDocumentP(write);
+  const Table after = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId_);
+  if (!LkTableUtils::deepEquals(after[fromService], photo[fromService]) &&
+      !haveSameSettings(settingsOf(after), settingsOf(edit)))
+    co_await saveP(renditions, save);
 }
 
 Promise<bool> ZuDevelopSession::wantsProxyP(Catalog& catalog, std::string_view photoId) {

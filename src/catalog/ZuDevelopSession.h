@@ -24,7 +24,7 @@ class ZuDevelopSession final : public Closeable {
 
   // One of these ends the session. Its owner closes it.
 
-  void cancel();
+  Running<void> cancelP();
 
   struct NewSettings {
     std::string xmpBase;
@@ -59,7 +59,7 @@ class ZuDevelopSession final : public Closeable {
 
  private:
   /// The edit, once the renditions that it names are there.
-  Promise<void> saveP(AnyPromise renditions, Table edit);
+  Promise<void> saveP(AnyPromise renditions, Table save);
 
   const Ref<Catalog> catalog_;
   const std::string photoId_;

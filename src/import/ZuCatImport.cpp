@@ -1,9 +1,9 @@
 #include "import/ZuCatImport.h"
 
 #include "accounts/ZuUserSettings.h"
-#include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/PhotoFiles.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuEpoch.h"
 #include "core/HxTimer.h"
 #include "media/HxZuPurgeSettings.h"
 #include "platform/LkDeviceUtils.h"
@@ -164,7 +164,7 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   importedBy.set(info, catalog.zuUserId());
   importTimestamp.set(info, LkDate::timeInIso8601Format({}, /*isLocal=*/true));
 
-  describeFiles(info, photo, HxZuRenditionServerUtils::currentEpoch(catalog));
+  describeFiles(info, photo, ZuEpoch::currentEpoch(catalog));
   // The data cache has a thread of its own, so the renditions and the original can be written at
   // the same time. But a large original may take minutes, and renditions without a photo would be
   // purged meanwhile. So a large original is written first.

@@ -1,6 +1,7 @@
 #include "media/HxZuRenditionServer.h"
 
 #include "catalog/HxZuRenditionServerUtils.h"
+#include "catalog/ZuEpoch.h"
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -109,7 +110,7 @@ HxZuRenditionServer::HxZuRenditionServer(Catalog& catalog)
       files_(make<RenditionFiles>(catalog, timings_)),
       thumbnails_(mostThumbnails(false), kMemory),
       previews_(mostPreviews(), kMemory) {
-  (void)HxZuRenditionServerUtils::currentEpoch(catalog);  // the first call takes a moment
+  (void)ZuEpoch::currentEpoch(catalog);  // the first call takes a moment
   for (const char* notice : {"didEnterBackground", "didReceiveMemoryWarning"}) {
     notices_.push_back(LkSystemNotifications::notificationStreamE(notice));
     notices_.back()->onDataE([this] { letGoOfPictures(); });
@@ -370,7 +371,7 @@ LogSection HxZuRenditionServer::logSection() {
           .id = "HxZuRenditionServer" + catalog_->getCatalogId(),
           .weight = 3000,
           .body = Table{{"catalogId", catalog_->getCatalogId()},
-                        {"cacheEpochB", HxZuRenditionServerUtils::cacheEpochB(*catalog_)},
+                        {"cacheEpochB", ZuEpoch::cacheEpochB(*catalog_)},
                         {"cacheSize", catalog_->indexStore()
                                           .queryP("SELECT sum( size ) FROM cacheReferences")
                                           ->mapDataP([](Rows rows) { return rows[0].value(0); })},

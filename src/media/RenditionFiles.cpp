@@ -2,9 +2,9 @@
 
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
-#include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuEpoch.h"
 #include "core/LkLogging.h"
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/ZuReferenceDimension.h"
@@ -167,8 +167,7 @@ void RenditionFiles::record(Table& overlay, const AssetPicture& rendition, const
   const auto& fields = rendition.fields;
   fields.md5.set(overlay, md5);
   fields.size.set(overlay, static_cast<double>(jpeg.view().size()));
-  if (auto epoch = HxZuRenditionServerUtils::currentEpoch(*catalog_))
-    fields.epoch.set(overlay, *epoch);
+  if (auto epoch = ZuEpoch::currentEpoch(*catalog_)) fields.epoch.set(overlay, *epoch);
   if (auto size = ZuReferenceDimension::getReferenceDimensions(jpeg)) {
     fields.referenceWidth.set(overlay, size->width);
     fields.referenceHeight.set(overlay, size->height);

@@ -4,6 +4,7 @@
 #include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuEpoch.h"
 #include "core/LkLogging.h"
 #include "documents/AssetFields.h"
 #include "media/HxZuFileLock.h"
@@ -89,8 +90,7 @@ Running<Value> keepP(Download download, Ref<DataBlob> bytes) {
   kind.record.size.set(overlay, static_cast<double>(bytes->view().size()));
   kind.record.isInCacheFolder.set(overlay, !staysHere);
   kind.record.missingInZu.remove(overlay);
-  if (auto epoch = HxZuRenditionServerUtils::currentEpoch(*catalog))
-    kind.record.epoch.set(overlay, *epoch);
+  if (auto epoch = ZuEpoch::currentEpoch(*catalog)) kind.record.epoch.set(overlay, *epoch);
   const Outcome noted = co_await settled(noteP(download, overlay));
   const Table now = noted.isData() ? noted[0].table() : Table();
   if (kind.path.in(now) != path) {

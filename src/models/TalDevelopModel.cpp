@@ -84,7 +84,7 @@ class Editing final : public Closeable {
   }
   void cancel() {
     unlock();
-    if (!isSaving_ && !std::exchange(isSaved_, true)) session_->cancel();
+    if (!isSaving_ && !std::exchange(isSaved_, true)) session_->cancelP();
   }
   void logInfo(const Table& info) { session_->logDevelopSessionInfo(info); }
 

@@ -124,6 +124,23 @@ TEST_F(GuestsTest, LeaveOthersWhatTheyHaveOnTheDevice) {
   }
 }
 
+TEST_F(GuestsTest, LeaveOthersTheirCaptions) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = tablet.import("2012-05-02T08:07:06");
+  tablet.dataOf([&] { return ZuCatalogList::catalogsP(*tablet.user); });
+  settle();
+  tablet.process->reachability().set("unreachable");
+  tablet.dataOf([&] { return ZuCatPhotoInfo::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
+  tablet.handTo(ben);
+  tablet.in([&] { ZuCatSyncStatus::setSyncEnabled(*tablet.catalog, false); });
+  tablet.process->reachability().set("wifi");
+  tablet.dataOf(
+      [&] { return ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com"); });
+  tablet.handTo(ann);
+  settle();
+  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Fjord");
+}
+
 TEST_F(GuestsTest, KeepTheirEditsUntilTheyAreLetInAgain) {
   Device& phone = add("ben's phone", ben);
   const std::string photo = phone.import("2012-05-02T08:07:06");

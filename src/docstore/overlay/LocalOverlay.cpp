@@ -236,6 +236,9 @@ void settleConflicts(std::string_view docType, Rebased& rebased) {
   }
   for (const char* key : {"eventName", "eventTimestamp"}) conflict.set(key, {});
 
+  // An album's cover only goes because its photo does: one that was chosen since stays.
+  if (docType == "album" && onlyDeletes(local["cover"]) && !conflict["cover"].isAbsent())
+    local.set("cover", {});
   if (latestEditCounts(docType)) conflict = Table();
 }
 

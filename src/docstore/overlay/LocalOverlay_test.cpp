@@ -143,6 +143,8 @@ TEST_F(LocalOverlayTest, SettlesWhatNobodyHasToDecide) {
       {"{changedAtTime = 1, favorites = 1}", "{changedAtTime = 2, favorites = 2}", nullptr,
        "{changedAtTime = 2,favorites = 2,}"},
       {"{name = 1, cover = 1}", "{name = 2, cover = 2}", nullptr, "{}", "album"},
+      {"{name = 1, cover = {_id = {_delete = true}}}", "{cover = {_id = 2}}", "{name = 1,}", "{}",
+       "album"},
       {"{download = true}", "{download = false}", nullptr, "{}", "space"},
       {"{name = 1}", "{name = 2}", nullptr, "{name = 2,}"},
       {R"({eventName = "a", eventTimestamp = "2020-01-01T10:00:00"})",

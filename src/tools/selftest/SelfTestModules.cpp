@@ -1,11 +1,7 @@
 #include "tools/selftest/SelfTestModules.h"
 
-#include "accounts/ZuAccountService.h"
-#include "catalog/ZuCatCollections.h"
-#include "catalog/ZuCatSyncStatus.h"
 #include "docstore/slots/HxTestSyncPeer.h"
 #include "indexstore/HxIndexStoreImp.h"
-#include "media/HxZuRenditionServer.h"
 #include "tools/script/ScriptMethods.h"
 #include "tools/selftest/HxAsyncTestCase.h"
 #include "tools/selftest/HxLuaTestLoader.h"
@@ -156,23 +152,6 @@ HxIndexStoreSchema syncStatusSchema() {
   return schema;
 }
 
-void addLibrary(Module& module) {
-  using Library = Ref<ZuCatalogService>;
-  method(module, "make", [](std::string_view id) {
-    return make<ZuCatalogService>(id, ZuAccountService::neededUser());
-  });
-  method(module, "globalGridCollectionInfoP",
-         [](Library library) { return ZuCatCollections::globalGridCollectionInfoP(*library); });
-  method(module, "encodedPreviewP", [](Library library, std::string_view photoId) {
-    return HxZuRenditionServer::of(*library).encodedPreviewP(photoId);
-  });
-  method(module, "setSyncEnabled", [](Library library, bool isEnabled) {
-    ZuCatSyncStatus::setSyncEnabled(*library, isEnabled);
-  });
-  method(module, "syncNowP", [](Library library) { return ZuCatSyncStatus::syncNowP(*library); });
-  method(module, "close", &Closeable::close);
-}
-
 }  // namespace
 
 void SelfTestModules::addTo(ModuleRegistry& registry) {
@@ -191,11 +170,12 @@ void SelfTestModules::addTo(ModuleRegistry& registry) {
   registry.add("HxTestSyncPeer", addPeer);
   registry.add("HxZuSyncStatus", addSyncStatus);
   HxIndexStoreImp::addDefinition(registry, "SyncStatusTestIndexDefinitions", syncStatusSchema);
-  registry.add("ZuCatalogService", addLibrary);
+  addLibraryTo(registry);
   registry.add("ZuCatalogTestUtils", [](Module& module) {
     method(module, "importPhotosP", [](Ref<ZuCatalogService> library, Value photos) {
       return AnyPromise(ZuCatalogTestUtils::importPhotosP(library->shared(), photos));
     });
+    method(module, "makeWorkerThreadMock", ZuCatalogTestUtils::makeWorkerThreadMock);
   });
   WinRTProjectTest::addTo(registry);
   registry.add("sample", [](Module& module) { module.value = "Hello, world!"; });

@@ -3,6 +3,7 @@
 #include "core/Format.h"
 #include "images/Jpeg.h"
 #include "import/ZuCatImport.h"
+#include "runtime/workers/HxWorkerThread.h"
 #include "util/LkData.h"
 
 namespace talvo {
@@ -34,7 +35,24 @@ Table infoOf(const Table& photo, const std::string& fileName, std::string_view b
           {"people", set({"Ada", "Ben", "Cleo", "Dan"})}};
 }
 
+Table idleWorker() {
+  return {
+      {"requestP", Function([](Args) { return AnyPromise(Promise<bool>(Outcome::data(true))); })},
+      {"requestE", Function([](Args) { return Event(LkReactive::sourceE()); })},
+      {"requestB", Function([](Args) { return LkReactive::constantB(); })},
+      {"close", Function([](Args) {})}};
+}
+
 }  // namespace
+
+Table ZuCatalogTestUtils::makeWorkerThreadMock(const Table& allowed) {
+  auto makeWorker = [allowed](std::string_view module, Value argument) -> Value {
+    for (const Value& name : allowed.items())
+      if (name == module) return make<HxWorkerThread>(module, argument);
+    return idleWorker();
+  };
+  return {{"make", Function(makeWorker)}, {"kNilValue", Table{{"n", 1}}}};
+}
 
 Running<void> ZuCatalogTestUtils::importPhotosP(Ref<Catalog> catalog, Value photos) {
   const size_t count =
