@@ -45,7 +45,7 @@ TEST_F(LibraryInScriptsTest, CanDoWithoutWorkers) {
     require "ZuCatalogTestUtils"
     local HxWorkerThread = ZuCatalogTestUtils.makeWorkerThreadMock {"Echo"}
     local idle = HxWorkerThread.make "WompaImp"
-    return wait(idle:requestP("syncNowP", "x")), idle:requestB("uploadErrorB"):valueNow()
+    return wait(idle:requestP("syncNowP", "x")), (idle:requestB("uploadErrorB"):valueNow())
   )"),
             "data, true, nil");
 }
