@@ -1,5 +1,6 @@
 #include "models/TalZuAccountService.h"
 
+#include "accounts/LkKeychainService.h"
 #include "accounts/TalZuSetup.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuUserSettings.h"
@@ -28,6 +29,7 @@ struct State final : ModuleState {
   static State& current() { return Universe::current().state<State>(); }
   State() {
     TalZuSetup::setupCredentials();
+    LkKeychainService::start();
     users = ZuAccountService::currentUserB()->onDataB([](User user) {
       if (user) ZuCatalogList::startWatchingForCatalogUpdates(**user);
     });
