@@ -100,6 +100,22 @@ TEST_F(TalZuAccountServiceTest, LeavesNoPushMessagesThoughTheTokenChangesMeanwhi
   }
 }
 
+TEST_F(TalZuAccountServiceTest, LeavesNoPushMessagesOfAnEarlierSignIn) {
+  const std::string form = "username=ada%40example.com&password=secret";
+  ASSERT_TRUE(signIn(form)) << view->told;
+  Ref<HxModel> state = appStateModel();
+  send(state, "registerDeviceToken", "token");
+  EXPECT_TRUE(world.runUntil([&] { return registrations() == 1; }));
+  world.runFor(5);
+  logoutForRelogin();
+  world.runFor(5);
+  ASSERT_TRUE(signIn(form)) << view->told;
+  world.runFor(5);
+  EXPECT_EQ(outcomeOf(logoutP()), "data, done");
+  EXPECT_EQ(registrations(), 0);
+  state->close();
+}
+
 TEST_F(TalZuAccountServiceTest, TellsNobodyWhatFailedForTheUserBefore) {
   Ref<HxModel> state = appStateModel();
   Ref<HxModel> errors[] = {TalErrors::pendingErrorsModel(), TalvoErrors::pendingErrorsModel()};
