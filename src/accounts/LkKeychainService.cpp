@@ -1,11 +1,17 @@
 #include "accounts/LkKeychainService.h"
 
+#include <atomic>
+#include <set>
+
+#include "accounts/ZuAccountService.h"
+#include "core/HxArguments_uuid.h"
 #include "core/ModuleRegistry.h"
-#include "core/Universe.h"
 #include "platform/HxCurrentThread.h"
 #include "platform/LkKeychainManager.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "runtime/workers/HxWorkerThread.h"
+#include "util/LkPrefs.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -24,6 +30,56 @@ struct Client final : ModuleState {
   Ref<HxWorkerThread> handle = make<HxWorkerThread>(kWorker);
 };
 
+/// On the worker. Notes which users have an entry, since no keychain tells.
+class Keychain {
+ public:
+  std::optional<std::string> read(const std::string& key) const { return entries_.read(key); }
+  void write(const std::string& key, const std::string& value) {
+    if (HxArguments_uuid::isUuid(std::string_view(key))) {
+      std::set<std::string> known = users();
+      known.insert(key);
+      note(known);
+    }
+    entries_.write(key, value);
+  }
+  void remove(const std::string& key) {
+    entries_.remove(key);
+    std::set<std::string> known = users();
+    if (known.erase(key) > 0) note(known);
+  }
+  void removeOthersThan(const std::optional<std::string>& currentUserId) {
+    for (const std::string& user : users()) {
+      if (user == currentUserId) continue;
+      try {
+        remove(user);
+      } catch (const Error&) {
+        // The next start tries again.
+      }
+    }
+  }
+
+ private:
+  static constexpr const char* kUsers = "usersInKeychain";
+  static std::set<std::string> users() {
+    const Value known = LkPrefs::get(kUsers);
+    if (!known.isText()) return {};
+    const std::vector<std::string> ids = LkStringUtils::split(known.text(), " ");
+    return {ids.begin(), ids.end()};
+  }
+  static void note(const std::set<std::string>& users) {
+    std::string ids;
+    for (const std::string& user : users) ids += (ids.empty() ? "" : " ") + user;
+    LkPrefs::set(kUsers, users.empty() ? Value() : Value(ids));
+  }
+
+  LkKeychainManager& entries_ = Universe::current().process().use<LkKeychainManager>();
+};
+
+/// Of the process: its worker may begin anew while somebody signs in.
+struct Start {
+  std::atomic_flag isOver;
+};
+
 }  // namespace
 
 Promise<std::optional<std::string>> LkKeychainService::readP(std::string_view key) {
@@ -38,18 +94,22 @@ Running<void> LkKeychainService::deleteP(std::string_view key) {
   return Client::worker().requestP(kDelete(key))->runUntilDoneP();
 }
 
+void LkKeychainService::start() { Client::worker(); }
+
 void LkKeychainService::addWorkerTo(ModuleRegistry& registry) {
   registry.add(kWorker, [](Module&) {
     HxCurrentThread::setThreadPriority(Threads::Priority::low);
-    auto& keychain = Universe::current().process().use<LkKeychainManager>();
+    auto keychain = std::make_shared<Keychain>();
+    if (!Universe::current().process().shared<Start>().isOver.test_and_set())
+      keychain->removeOthersThan(ZuAccountService::getCurrentUserId());
     HxRequestDispatcher::onMessage(
-        kRead, [&keychain](const std::string& key) { return keychain.read(key); });
+        kRead, [keychain](const std::string& key) { return keychain->read(key); });
     HxRequestDispatcher::onMessageNoCancel(
-        kWrite, [&keychain](const std::string& key, const std::string& value) {
-          keychain.write(key, value);
+        kWrite, [keychain](const std::string& key, const std::string& value) {
+          keychain->write(key, value);
         });
     HxRequestDispatcher::onMessageNoCancel(
-        kDelete, [&keychain](const std::string& key) { keychain.remove(key); });
+        kDelete, [keychain](const std::string& key) { keychain->remove(key); });
   });
 }
 

@@ -18,6 +18,10 @@ Promise<std::optional<std::string>> readP(std::string_view key);
 Running<void> writeP(std::string_view key, std::string_view value);
 Running<void> deleteP(std::string_view key);
 
+/// Begins the worker. At the app's start it forgets users who aren't signed in: a kill during a
+/// sign-in or sign-out has left them there.
+void start();
+
 void addWorkerTo(ModuleRegistry& registry);
 
 }  // namespace LkKeychainService

@@ -1,12 +1,13 @@
-// People sign in and out at random, while the service answers late or never, and their tokens
-// expire or are revoked. Whatever has happened, the last sign-in or sign-out counts once the
-// network works again.
+// People sign in and out at random, while the service answers late or never, their tokens expire or
+// are revoked, and the app is killed. Whatever has happened, the last sign-in or sign-out counts once
+// the network works again, and the device has tokens of nobody but the current user.
 //
 // If a seed fails, this prints its steps: TEST_SEEDS=7 build/dev/accounts_test
 // --gtest_filter='SignInHistories*'
 
 #include <cmath>
 
+#include "accounts/LkKeychainService.h"
 #include "accounts/SignInFixture.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
@@ -18,27 +19,39 @@
 namespace talvo {
 namespace {
 
-struct SignInHistory : sim::Simulated {
-  explicit SignInHistory(uint64_t seed) : random(seed) {
-    world.random().seed(seed);
-    addModulesForAccountsTo(device.process().modules());
-    device.process().provide(std::make_shared<ServiceAccess>(cloud.access()));
-    TalZuSetup::setupCredentials();
-    outcomeOf(ZuAccountService::getIvqAuthUrlP());
+struct SignInHistory {
+  explicit SignInHistory(uint64_t seed) : random(seed), world(seed) {
+    start();
+    auto address = ZuAccountService::getIvqAuthUrlP();
+    address->runUntilDone();
+    world.runFor(1);
   }
-  void TestBody() override {}
-  void TearDown() override {
+  void start() {
+    device = &world.startProcess("phone");
+    inside.emplace(device->main());
+    addModulesForAccountsTo(device->process().modules());
+    device->process().provide(std::make_shared<ServiceAccess>(cloud.access()));
+    TalZuSetup::setupCredentials();
+    LkKeychainService::start();
+  }
+  void end() {
     signIn = nullptr;
     signOuts.clear();
-    Simulated::TearDown();
+    EXPECT_THAT(device->end(), testing::IsEmpty()) << "still alive";
+    inside.reset();
+    if (testing::Test::HasFailure()) std::cout << world.consoles();
   }
   size_t pick(size_t count) { return random() % count; }
 
   std::mt19937_64 random;
   std::string told;
+  sim::World world;
+  Universe::Entered entered{world.startProcess("test").main()};
   cloud::SimulatedService cloud{world, {.folder = "", .accounts = {.tokenLifetime = 3600}}};
   const std::string people[2] = {"ann@example.com", "ben@example.com"};
   const std::string ids[2] = {cloud.signUp(people[0]).id, cloud.signUp(people[1]).id};
+  sim::SimulatedProcess* device = nullptr;
+  std::optional<Universe::Entered> inside;  // the device's main thread
 
   // What should be.
 
@@ -47,6 +60,8 @@ struct SignInHistory : sim::Simulated {
   std::string accessToken;       // of its session
   std::string refreshToken;
   bool isVoid = false;
+  /// Whether the result of the last sign-in is known. It isn't after a kill.
+  bool isKnown = true;
   /// The sign-outs, each with the refresh token that it has to end.
   std::vector<std::pair<Promise<std::string>, std::string>> signOuts;
 
@@ -72,7 +87,23 @@ struct SignInHistory : sim::Simulated {
     }
     wanted = person;
     isVoid = false;
+    isKnown = true;
   }
+
+  /// Kills the app and starts it again. Whoever is signed in at that moment stays signed in.
+  void kill() {
+    if (signIn && !signIn->isResolved()) isKnown = false;
+    const std::string user = currentUser();
+    signIn = nullptr;
+    signOuts.clear();
+    inside.reset();
+    device->kill();
+    start();
+    wanted = std::nullopt;
+    for (size_t person : {0, 1})
+      if (ids[person] == user) wanted = person;
+  }
+  std::string currentUser() { return ZuAccountService::getCurrentUserId().value_or("nobody"); }
 
   /// Returns whether a refresh token is still valid.
   bool isGood(const std::string& token) {
@@ -106,27 +137,31 @@ struct SignInHistory : sim::Simulated {
   }
 
   void step() {
-    const auto user = ZuAccountService::currentUser();
+    auto user = ZuAccountService::currentUser();
     const size_t act = pick(8);
     if (act == 1 || (act == 0 && !user)) {
       const size_t person = pick(4) / 3;
       told += "\nsign in " + people[person];
       signInAs(person);
-    } else if (act == 0 && signIn->isResolved()) {
+    } else if (act == 0 && (!signIn || signIn->isResolved())) {
       told += "\nsign out";
-      signOuts.emplace_back((*user)->logoutP(), refreshToken);
+      signOuts.emplace_back((*user)->logoutP(), isKnown ? refreshToken : "");
       wanted = std::nullopt;
     } else if (act < 4 && user) {
       const bool isLater = pick(2) == 0;  // when the access token has expired
       told += isLater ? "\nask later" : "\nask";
       if (isLater) world.runFor(4000);
       (*user)->getP(ZuCatalogUrls::catalogsUrl())->runUntilDone();
-    } else if (act == 4 && wanted && pick(4) == 0) {
+    } else if (act == 4 && wanted && isKnown && pick(4) == 0) {
       told += "\ntokens are taken back";
       takeBackTokens();
     } else if (act == 5) {
       told += "\ntrouble";
       spoilNetwork();
+    } else if (act == 6 && pick(3) == 0) {
+      told += "\nkilled";
+      user.reset();
+      kill();
     } else {
       const size_t kind = pick(6);
       if (kind > 3) {  // also in the middle of what takes no time
@@ -149,27 +184,28 @@ struct SignInHistory : sim::Simulated {
     told += "\nall is well";
     cloud.faults() = {};
     world.runFor(200);
-    if (wanted && !signIn->outcome().isData()) wanted = std::nullopt;
+    if (wanted && signIn && !signIn->outcome().isData()) wanted = std::nullopt;
     const auto user = ZuAccountService::currentUser();
-    ASSERT_EQ(user ? (*user)->id() : "nobody", wanted ? ids[*wanted] : "nobody");
-    if (user) {
+    ASSERT_EQ(currentUser(), wanted ? ids[*wanted] : "nobody");
+    if (user && isKnown) {
       HttpResult answer = (*user)->getP(ZuCatalogUrls::catalogsUrl());
-      outcomeOf(answer);
+      answer->runUntilDone();
+      world.runUntil([&] { return answer->isResolved(); });
       EXPECT_EQ(answer->outcome().isData(), !isVoid) << answer->outcome().toText();
       Behavior<bool> isSignedIn = (*user)->hasValidConnectionToZuB();
       Behavior<std::string> email = (*user)->emailB();
-      world.runFor(1);
+      world.runFor(11);  // so long a session without tokens hopes for a sign-in
       EXPECT_EQ(isSignedIn->valueNow(), !isVoid);
       EXPECT_EQ(email->valueNow(), people[*wanted]);
     }
-    for (const auto& [id, tokens] : device.keychain().entries)
+    for (const auto& [id, tokens] : device->keychain().entries)
       EXPECT_TRUE(user && id == (*user)->id()) << "Tokens are left";
     for (const auto& [signedOut, token] : std::exchange(signOuts, {}))
       if (signedOut->outcome().isData()) EXPECT_FALSE(isGood(token)) << "A sign-in goes on";
   }
 
   void run() {
-    for (int round = 0; round < 5 && !HasFailure(); round++) {
+    for (int round = 0; round < 5 && !testing::Test::HasFailure(); round++) {
       for (int i = 0; i < 20; i++) step();
       check();
     }
@@ -181,7 +217,7 @@ TEST(SignInHistories, EndAsWasWishedLast) {
     SignInHistory history(seed);
     history.run();
     if (HasFailure()) std::cout << "seed " << seed << history.told << "\n";
-    history.TearDown();
+    history.end();
     if (HasFailure()) break;
   }
 }

@@ -15,6 +15,7 @@ constexpr const char* kTalvoErrors = "TalvoApp";
 constexpr Ask<Behavior<Table>()> kQueue{"getAccumulatedErrorsB"};
 constexpr Ask<void(Table error)> kPost{"postError"};
 constexpr Ask<void(int64_t id)> kRemove{"removeError"};
+constexpr Ask<void()> kRemoveAll{"removeAllErrors"};
 
 /// Of a thread that uses the queues.
 struct Clients final : ModuleState {
@@ -62,6 +63,10 @@ void PendingErrors::post(HxWorkerThread& queue, const PendingError& error) {
   queue.requestP(kPost(record))->runUntilDone();
 }
 
+void PendingErrors::removeAll(HxWorkerThread& queue) {
+  queue.requestP(kRemoveAll())->runUntilDone();
+}
+
 Ref<HxModel> PendingErrors::model(HxWorkerThread& queue) {
   auto model =
       make<HxModel>(LkReactive::tableB(Table{{"errorQueue", queue.requestB(kQueue(), {Table()})}}));
@@ -88,6 +93,7 @@ void PendingErrors::installErrorsMessageHandlers() {
       if (error.table()["id"] != id) others.append(error);
     queue.errors->set(others);
   });
+  onMessageNoCancel(kRemoveAll, [] { Queue::current().errors->set(Table()); });
 }
 
 void PendingErrors::addWorkersTo(ModuleRegistry& registry) {

@@ -38,6 +38,7 @@ void addWorkersTo(ModuleRegistry& registry);
 void installErrorsMessageHandlers();
 
 void post(HxWorkerThread& queue, const PendingError& error);
+void removeAll(HxWorkerThread& queue);
 Ref<HxModel> model(HxWorkerThread& queue);
 
 }  // namespace PendingErrors
@@ -46,6 +47,8 @@ Ref<HxModel> model(HxWorkerThread& queue);
 template <HxWorkerThread& (*queue)()>
 struct ErrorsOf {
   static void post(const PendingError& error) { PendingErrors::post(queue(), error); }
+  /// For when somebody else uses the device.
+  static void removeAll() { PendingErrors::removeAll(queue()); }
   static void postMessage(const std::string& text) { post({.message = text}); }
   /// To observe a promise with: posts the error if it fails.
   static auto postOnError(const PendingError& error) {

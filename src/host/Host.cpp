@@ -50,7 +50,8 @@ Host::Host(Options options)
   } catch (const Error& error) {
     throw Error(error.message() + "; --data FOLDER gives this one its own");
   }
-  auto files = std::make_shared<LinuxFiles>(folders.trash());
+  auto files = std::make_shared<LinuxFiles>(
+      folders.trash(), std::vector{found->paths["zorvaAppData"], found->paths["caches"]});
   process_.provide<Files>(files);
   process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
   process_.provide<StandardFolders>(found);

@@ -6,6 +6,8 @@ examples=$(readlink -f "$(dirname "$0")/../../examples")
 folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
 cd "$folder"
+umask 022
+mkdir data
 
 # expect STATUS TEXT ARGUMENT...: runs the program, which exits so and prints the text.
 expect() {
@@ -120,6 +122,9 @@ expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "
 expect 1 "Nobody is there to be asked: Password" -e 'signIn("ben@example.com")'
 expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount) signOut()'
 ! grep -r pa55word data
+
+# Nobody else on this machine sees what it keeps. The folder that was there stays as it was.
+[ "$(find data -type d -perm /077)" = data ]
 
 # starts TEXT: leaves waits.lua running once it has printed the text.
 starts() {

@@ -1,5 +1,6 @@
 // Random histories of imports into two libraries. Meanwhile, files on the memory card appear,
-// change and disappear, the disk fails or is full, and the app is paused, quit and killed. Whatever
+// change and disappear, the disk fails or is full, the app is paused, quit and killed, and another
+// member of the libraries signs in. Whatever
 // happens, each library has every picture only once and complete, everything that was reported as
 // imported, and no file without a photo. Each item is reported once, and each import ends. When
 // nothing disturbs the app any longer, a library has all shots that the camera delivered, and an
@@ -95,7 +96,7 @@ class ImportHistory {
   void open() {
     process->disk().faults = {};
     LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", 0.01);
-    user = signIn(cloud, ada);
+    user = signIn(cloud, *person);
     for (const std::string& id : ids) catalogs.push_back(make<ZuCatalogService>(id, user));
     worker = make<HxWorkerThread>(kWorker);
     status = worker->requestE(getStatusCallback());
@@ -155,13 +156,15 @@ class ImportHistory {
     quit();
     start();
   }
-  void signOutAndIn() {
-    tell("sign out and in");
+  void signOutAndIn() { signOutAndIn(people[pick(2)]); }
+  void signOutAndIn(const cloud::User& next) {
+    tell(&next == &people[0] ? "sign out, then Ada in" : "sign out, then Ben in");
     hasSignedOut = true;
     in([] { ZuAccountService::setCurrentUser({}); });
     for (size_t left = pick(100); left > 0; left--) world.step();
     drop();
     hasSignedOut = true;
+    person = &next;
     in([&] { open(); });
   }
   void kill() {
@@ -205,19 +208,21 @@ class ImportHistory {
       case 1:
       case 2:
       case 3:
-        return request("import all" + into, importFolder(id, ada.id, card, {}));
+        return request("import all" + into, importFolder(id, person->id, card, {}));
       case 4:
       case 5:
         return request("import " + path.substr(card.size() + 1) + into,
-                       importFile(id, ada.id, path, {}, {}));
+                       importFile(id, person->id, path, {}, {}));
       case 6: {
         // This also retries the shots that are still kept. Their errors may not be reported a
         // second time.
         isAutomatic = isAutomatic || !shots.empty();
         const size_t shot = kOnCard + pick(allPictures().size() - kOnCard);
-        request("import shot " + std::to_string(shot) + into,
-                importData(id, ada.id, in([&] { return LkData::make(allPictures()[shot].bytes); }),
-                           {}, {}, true, {}));
+        takers[allPictures()[shot].digest].insert(person->id);
+        request(
+            "import shot " + std::to_string(shot) + into,
+            importData(id, person->id, in([&] { return LkData::make(allPictures()[shot].bytes); }),
+                       {}, {}, true, {}));
         // In some cases the app restarts, or the user signs out, right after the request. The shot
         // is kept nevertheless.
         if (const size_t next = pick(4); next < 2) {
@@ -236,7 +241,7 @@ class ImportHistory {
       }
       case 7:
         isAutomatic = true;
-        return request("import new ones" + into, autoImport(id, ada.id));
+        return request("import new ones" + into, autoImport(id, person->id));
       case 8:
         return request("cancel all", cancelAllImportRequests({}));
       case 9:
@@ -291,6 +296,8 @@ class ImportHistory {
         using namespace AssetFields;
         const std::string path(originalFilePath.in(photo).value_or(""));
         digests.emplace(row.text(1));
+        if (auto shot = takers.find(std::string(row.text(1))); shot != takers.end())
+          EXPECT_TRUE(shot->second.contains(std::string(*importedBy.in(photo)))) << "not the taker";
         files.insert(path);
         EXPECT_TRUE(fs::exists(path) && HxDigest::digestFile(path, "SHA256").hex == row.text(1))
             << path;
@@ -329,8 +336,12 @@ class ImportHistory {
       if (bytes != "no picture") onCard.insert(HxDigest::digest(bytes, "SHA256").hex);
     }
     restart();
+    for (const cloud::User& each : people) {  // whose shots may wait
+      signOutAndIn(each);
+      world.runFor(20);
+    }
     for (size_t i = 0; i < 2; i++) {
-      request("import all into " + ids[i].substr(31), importFolder(ids[i], ada.id, card, {}));
+      request("import all into " + ids[i].substr(31), importFolder(ids[i], person->id, card, {}));
       world.runFor(20);
       const auto found = photosIn(i);
       for (const std::string& digest : shots[ids[i]])
@@ -344,7 +355,8 @@ class ImportHistory {
   sim::World world;
   std::string& told;
   cloud::SimulatedService cloud{world};
-  const cloud::User ada = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
+  const cloud::User people[2] = {cloud.signUp("ada@example.com"), cloud.signUp("ben@example.com")};
+  const cloud::User* person = &people[0];  // who is signed in
   const std::string ids[2] = {std::string(31, '0') + "1", std::string(31, '0') + "2"};
   sim::SimulatedProcess* process = nullptr;
   /// The card isn't on the phone's simulated disk, and has none of its faults.
@@ -356,9 +368,10 @@ class ImportHistory {
   Ref<HxWorkerThread> worker;
   Event status;
   std::vector<AnyPromise> requests;
-  std::map<std::string, std::set<std::string>> shots;  // by library: the digests of its shots
-  std::map<std::string, double> reported;              // since the last completion
-  size_t imported = 0;                                 // as reported, in all
+  std::map<std::string, std::set<std::string>> shots;   // by library: the digests of its shots
+  std::map<std::string, std::set<std::string>> takers;  // by digest: the users who took the shot
+  std::map<std::string, double> reported;               // since the last completion
+  size_t imported = 0;                                  // as reported, in all
   bool isAutomatic = false;
   bool hasSignedOut = false;
   bool wasKilled = false;

@@ -44,6 +44,7 @@ void ImportQueue::letGo() {
     handler->close();
     handler->catalog().close();
   }
+  autoImport_ = nullptr;
   listeners_.clear();
   shownProgress_.reset();
   stats_ = {};
@@ -189,6 +190,8 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
   } else if (outcome.message() == "duplicate") {
     run.count("duplicate");
     if (!entry.handler->isAutomatic()) post("duplicate", path, Table{{"duplicate", ++duplicate_}});
+  } else if (entry.handler->catalog().hasBeenOrWillBeClosed()) {
+    run.count("canceled");  // by a sign-out: the next user needn't hear of it
   } else {
     run.count("error", {{"file", path}, {"message", outcome[0]}});
     const bool isFull = outcome.message() == "LowDiskSpace";

@@ -117,6 +117,7 @@ class ImportQueue final : public ModuleState {
   bool isPaused_ = false;
   bool isCanceling_ = false;
   bool isAutoImporting_ = false;
+  Handler autoImport_;  // the latest automatic import
   // Counts since the last completion.
   size_t success_ = 0, error_ = 0, duplicate_ = 0;
 };

@@ -99,12 +99,14 @@ AnyPromise ImportQueue::autoImport(const std::string& catalogId, const std::stri
   if (HxPlatformInfo::current().isDesktop)
     throw Error("autoImport cannot be performed on non-iOS platforms.");
   takeUpShotsOf(userId);
-  if (isAutoImporting_) {
+  // That of a user who has just signed out only has to bring its last photo to an end.
+  if (isAutoImporting_ && !autoImport_->hasBeenOrWillBeClosed()) {
     log().info("Another auto-import request is already running; ignoring this duplicate request.");
     return LkPromises::resolvedPromiseP(Outcome::data(true));
   }
   Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
   isAutoImporting_ = true;
+  autoImport_ = handler;
   addNewAssetsP(handler);
   return handler->requestP();
 }

@@ -374,6 +374,29 @@ TEST_F(ImportTest, TakesWhatIsNewAlsoAfterAnImportWasCanceled) {
   EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "2");
 }
 
+TEST_F(ImportTest, TakesWhatIsNewAlsoForWhoSignsInMeanwhile) {
+  beAPhone();
+  cloud::User ben = cloud.signUp("ben@example.com");
+  size_t photos = 0;
+  for (int steps = 0; steps < 300; steps += 1 + steps / 4) {
+    for (const cloud::User* each : {&ada, &ben}) {
+      put(std::to_string(photos) + ".png", picture(41 + static_cast<int>(photos)));
+      photos++;
+      signIn(cloud, *each);
+      worker->requestP(autoImport(catalogId, each->id))->runUntilDone();
+      for (int i = 0; i < steps && each == &ada; i++) world.step();
+    }
+    world.runFor(5);
+    auto shared = make<ZuCatalogService>(catalogId, ZuUser::make(ben.id));
+    const Value rows =
+        dataOf(shared->shared()->indexStore().queryP("SELECT docId FROM importSource"));
+    EXPECT_EQ(Parameter<Rows>::read(rows).size(), photos) << steps;
+    shared->close();
+  }
+  EXPECT_THAT(posts, testing::Not(testing::Contains(testing::StartsWith("failed"))))
+      << "nothing is wrong with a photo whose user has left";
+}
+
 TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
   beAPhone();
   for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));

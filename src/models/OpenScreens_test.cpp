@@ -228,6 +228,35 @@ TEST_F(OpenScreensTest, TellWhichVersionsThereAreToChooseFrom) {
   EXPECT_EQ(choice.text(), fresh.text());
 }
 
+TEST_F(OpenScreensTest, ShowNothingOfTheUserBefore) {
+  const cloud::User eve = cloud.signUp("eve@example.com", "secret", "Eve", "Example");
+  ask(eve, "PUT", LkIdGenerator::uuidInLowercaseHex(), R"({"name":"Eve's Library"})");
+  auto top = [](auto make) { return [make](App& app) { return app.keep(make); }; };
+  open({{"the account", top(TalZuAccountService::appStateModel)},
+        {"libraries", top(TalZuAccountService::libraryListModel)},
+        {"signing in", top(TalLoginService::model)},
+        {"analytics", top(TalAnalytics::makeAnalyticsModel)},
+        {"settings", top(TalSettings::mainSettingsModel)},
+        {"import", top(TalSettings::importAndUploadModel)},
+        {"libraries for it", top(TalSettings::autoImportCatalogModel)},
+        {"reports", top(TalSettings::analyticsModel)},
+        {"what failed", top(TalErrors::pendingErrorsModel)}});
+  screens[&phone][0].send("saveDefaultCatalog", {catalogId});
+  screens[&phone][6].send("selectCatalog", {catalogId});
+  screens[&phone][7].send("allowSelected");
+  settle();
+  phone.device.in([] { TalErrors::postMessage("Ann's photo can't be shared"); });
+  phone.library.close();
+  phone.device.handTo(eve);
+  compareAfter("another user");
+  for (size_t i = 0; i < kinds.size(); i++)
+    EXPECT_THAT(screens[&phone][i].text(),
+                testing::Not(testing::ContainsRegex("Ann|ann@|" + ann.id + "|" + catalogId)))
+        << kinds[i].name;
+  phone.device.handTo(ann);
+  compareAfter("her return");
+}
+
 struct SlotStoreScreensTest : AppFixture {
   const bool isSlotStore = usesSlotStore = true;  // before there is a device
   App phone{*this, "phone", ann};

@@ -1,14 +1,15 @@
 // A user who opens screens at random, sends them whatever they take, and closes them, while the
 // network, the disk and the whole device fail, and a friend signs in in between. It may not matter:
 // nothing crashes, no act raises an error that only a programmer understands, no object is left,
-// and each photo and caption that the app has accepted is there after a restart, here and on
-// another device.
+// nobody says or likes anything in the other's name, and each photo and caption that the app has
+// accepted is there after a restart, here and on another device.
 //
 // A seed that fails tells its steps: TEST_SEEDS=7 build/dev/models_test
 // --gtest_filter='RandomUser*'
 
 #include <set>
 
+#include "core/LkTableUtils.h"
 #include "images/Jpeg.h"
 #include "models/AppFixture.h"
 #include "models/Models.h"
@@ -153,7 +154,9 @@ struct RandomUser : AppFixture {
   struct Expected {
     std::vector<std::pair<int, std::string>> values;
   };
-  std::map<std::string, Expected> captions;  // by photo that was imported
+  std::map<std::string, Expected> captions;               // by photo that was imported
+  std::map<std::string, std::set<std::string>> speakers;  // by what they have said
+  std::map<std::string, std::set<std::string>> admirers;  // by photo
   int acts = 0;
 
   void tell(const std::string& line) {
@@ -173,9 +176,9 @@ struct RandomUser : AppFixture {
       if (onOneLine(Table::list(values)).find(photo) != std::string::npos) deleted.insert(photo);
   }
 
-  void openFrom(const std::string& before, const ModelMaker& maker) {
+  void openFrom(const Open& before, const ModelMaker& maker) {
     const Values values = argumentsFor(maker.usage);
-    const std::string what = before + std::string(maker.usage.name());
+    const std::string what = before.name + std::string(maker.usage.name());
     tell(what + " " + onOneLine(Table::list(values)));
     noteDeletions(what, values);
     try {
@@ -183,7 +186,8 @@ struct RandomUser : AppFixture {
       if (source.promise) source.promise->runUntilDone();
       if (!source.model) return;
       phone.models().push_back(source.model);
-      open[source.model.get()] = {what + ".", values[0].isText() ? values[0].toText() : ""};
+      const bool isForPhoto = maker.usage.toText().find("(assetId") != std::string::npos;
+      open[source.model.get()] = {what + ".", isForPhoto ? values[0].toText() : before.photo};
     } catch (const Error& error) {
       complain(what, error);
     }
@@ -196,6 +200,10 @@ struct RandomUser : AppFixture {
     tell(what + " " + onOneLine(Table::list(values)));
     noteDeletions(what, values);
     if (name == "deleteAssetFromLibrary") deleted.insert(screen.photo);
+    const std::string user = ZuAccountService::getCurrentUserId().value_or("nobody");
+    if (name == "addComment" && values[0].isText())
+      speakers[LkStringUtils::toUtf8(values[0].text())].insert(user);
+    if (name == "toggleFavorite") admirers[screen.photo].insert(user);
     const int number = acts;
     Expected* caption = nullptr;
     if (name == "setCaption" && captions.contains(screen.photo) &&
@@ -240,9 +248,9 @@ struct RandomUser : AppFixture {
     const size_t kind = pick(10);
     if (kind == 0) {
       const std::vector<ModelMaker> makers = Models::list();
-      openFrom("", makers[pick(makers.size())]);
+      openFrom({}, makers[pick(makers.size())]);
     } else if (kind < 5 && !model.models.empty()) {
-      if (auto* maker = any(model.models)) openFrom(open[&model].name, *maker);
+      if (auto* maker = any(model.models)) openFrom(open[&model], *maker);
     } else if (kind < 9 && !model.events.empty()) {
       if (auto* event = any(model.events)) send(model, *event);
     } else if (models.size() > 12) {
@@ -315,8 +323,13 @@ struct RandomUser : AppFixture {
     tell(isBen ? "Ben signs in" : "Ann signs in");
     phone.device.handTo(isBen ? ben : ann);
     actSome();
-    open.clear();
-    phone.startAnew();
+    if (pick(3) == 0) {
+      tell("killed");
+      restart();
+    } else {
+      open.clear();
+      phone.startAnew();
+    }
     isLeaving = false;
   }
   bool isLeaving = false;
@@ -337,6 +350,19 @@ struct RandomUser : AppFixture {
          {"assetDateEditModel", "comments", "largeCell", "loupe", "previewImage"})
       if (!deleted.contains(photo)) opened.push_back(laptop.library.open(name, {photo}));
     return opened;
+  }
+
+  void expectNobodySpeaksForOthers() {
+    for (const auto& [id, value] : cloud.contentsOf(catalogId)) {
+      const Table document = value.table();
+      if (document["type"] == Document::kComment)
+        EXPECT_THAT(speakers[document["body"].toText()],
+                    testing::Contains(LkTableUtils::derefOpt(document, "author", "_id").toText()))
+            << document["body"].toText();
+      const Value favorites = LkTableUtils::derefOpt(document, "payload", "favorites");
+      for (const auto& [user, since] : favorites.tableOrEmpty())
+        EXPECT_THAT(admirers[id.toText()], testing::Contains(user.toText())) << id.toText();
+    }
   }
 
   void run() {
@@ -384,6 +410,7 @@ struct RandomUser : AppFixture {
             << photo << " says '" << caption << "'";
       }
     }
+    expectNobodySpeaksForOthers();
     for (App* app : apps)
       for (const std::string& line : app->device.process->printed())
         if (!isHostile && line.find("Error in") != std::string::npos &&

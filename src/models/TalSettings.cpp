@@ -27,6 +27,17 @@ using ZuAccountService::currentUser;
 using ZuAccountService::ofCurrentUserB;
 using User = std::optional<Ref<ZuUser>>;
 
+/// A screen about the user, which is made anew when somebody else signs in while it is open.
+Ref<HxModel> followingUser(Ref<HxModel> (*makeScreen)()) {
+  auto model = make<HxModel>(ZuAccountService::currentUserIdB()->closingMapSwitchB(
+      [makeScreen](const std::optional<std::string>&) { return makeScreen()->valueB; }));
+  // What can be done there is the same for all.
+  const Ref<HxModel> first = makeScreen();
+  static_cast<ModelMembers&>(*model) = *first;
+  first->close();
+  return model;
+}
+
 /// With what the user has signed in.
 AnyBehavior loginTypeB() {
   struct Source {
@@ -86,7 +97,7 @@ AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& 
   return source->closingMapB([=](Value value) { return value.isTrue() ? ifSet : ifNot; });
 }
 /// One that depends on whether a library takes in what is new.
-AnyBehavior autoImportTextB(const Value& ifSet, const Value& ifNot) {
+AnyBehavior autoImportTextNowB(const Value& ifSet, const Value& ifNot) {
   const User user = currentUser();
   if (!user) return LkReactive::constantB({""});
   return eitherB(destinationB(*user), ifSet, ifNot);
@@ -116,6 +127,11 @@ Table helpSection() {
             pageAt("maker", (code == "en" ? "" : "/" + code) + "/privacy/policy.html")),
        Table{{"title", fromZString("$$$/Settings/Help/CoachMarks=Show Walkthrough Again")},
              {"action", "performCloseWithCoachMarks"}}});
+}
+
+AnyBehavior autoImportTextB(const Value& ifSet, const Value& ifNot) {
+  return ZuAccountService::currentUserIdB()->closingMapSwitchB(
+      [=](const std::optional<std::string>&) { return autoImportTextNowB(ifSet, ifNot); });
 }
 
 Table deviceSection() {
@@ -252,7 +268,7 @@ Ref<HxModel> TalSettings::debugSettingsModel() {
                        {"action", "generateDiagnosticLog:"}}})})}}}));
 }
 
-Ref<HxModel> TalSettings::importAndUploadModel() {
+static Ref<HxModel> importAndUploadOfUser() {
   const User user = currentUser();
   const std::string none = fromZString("$$$/Settings/ThisDevice/AutoImport/DoNotImport=None");
   auto screen = [user](const Value& chosen, const Value& name) {
@@ -284,11 +300,12 @@ Ref<HxModel> TalSettings::importAndUploadModel() {
     });
   auto model = make<HxModel>(shown);
   letSelectCatalog(*model);
-  model->onOpen("autoImportCatalog", "which library takes in what is new", autoImportCatalogModel);
+  model->onOpen("autoImportCatalog", "which library takes in what is new",
+                TalSettings::autoImportCatalogModel);
   return model;
 }
 
-Ref<HxModel> TalSettings::autoImportCatalogModel() {
+static Ref<HxModel> autoImportCatalogOfUser() {
   const User user = currentUser();
   auto screen = [](const Libraries& now) {
     return Table{
@@ -305,6 +322,11 @@ Ref<HxModel> TalSettings::autoImportCatalogModel() {
       combineB(screen, user ? librariesOf(*user) : std::vector<FieldSource<Libraries>>()));
   letSelectCatalog(*model);
   return model;
+}
+
+Ref<HxModel> TalSettings::importAndUploadModel() { return followingUser(importAndUploadOfUser); }
+Ref<HxModel> TalSettings::autoImportCatalogModel() {
+  return followingUser(autoImportCatalogOfUser);
 }
 
 Ref<HxModel> TalSettings::analyticsModel() {

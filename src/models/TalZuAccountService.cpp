@@ -1,5 +1,6 @@
 #include "models/TalZuAccountService.h"
 
+#include "accounts/LkKeychainService.h"
 #include "accounts/TalZuSetup.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuUserSettings.h"
@@ -13,6 +14,7 @@
 #include "platform/HxPlatformInfo.h"
 #include "runtime/HxZString.h"
 #include "util/LkPrefs.h"
+#include "util/LkUndoManager.h"
 
 namespace talvo {
 
@@ -28,15 +30,26 @@ struct State final : ModuleState {
   static State& current() { return Universe::current().state<State>(); }
   State() {
     TalZuSetup::setupCredentials();
-    users = ZuAccountService::currentUserB()->onDataB([](User user) {
-      if (user) ZuCatalogList::startWatchingForCatalogUpdates(**user);
+    LkKeychainService::start();
+    users = ZuAccountService::currentUserB()->onDataB([this](User user) {
+      if (!user) return;
+      const std::string before = std::exchange(lastUserId, (*user)->id());
+      if (!before.empty() && before != lastUserId) forgetOthers();
+      ZuCatalogList::startWatchingForCatalogUpdates(**user);
     });
+  }
+  /// What failed for the user before, or could be undone, is nobody else's business.
+  static void forgetOthers() {
+    TalErrors::removeAll();
+    TalvoErrors::removeAll();
+    if (!LkUndoManager::isTransactionActive()) LkUndoManager::clearStack();
   }
   void letGo() override { users = pushToken = reload = nullptr; }
   // Each follows who is signed in.
   AnyBehavior users;
   AnyBehavior pushToken;
   AnyBehavior reload;
+  std::string lastUserId;
   unsigned signOuts = 0;
   Log& log = LkLogging::log("TalZuAccountService");
 };

@@ -100,6 +100,42 @@ TEST_F(TalZuAccountServiceTest, LeavesNoPushMessagesThoughTheTokenChangesMeanwhi
   }
 }
 
+TEST_F(TalZuAccountServiceTest, LeavesNoPushMessagesOfAnEarlierSignIn) {
+  const std::string form = "username=ada%40example.com&password=secret";
+  ASSERT_TRUE(signIn(form)) << view->told;
+  Ref<HxModel> state = appStateModel();
+  send(state, "registerDeviceToken", "token");
+  EXPECT_TRUE(world.runUntil([&] { return registrations() == 1; }));
+  world.runFor(5);
+  logoutForRelogin();
+  world.runFor(5);
+  ASSERT_TRUE(signIn(form)) << view->told;
+  world.runFor(5);
+  EXPECT_EQ(outcomeOf(logoutP()), "data, done");
+  EXPECT_EQ(registrations(), 0);
+  state->close();
+}
+
+TEST_F(TalZuAccountServiceTest, TellsNobodyWhatFailedForTheUserBefore) {
+  Ref<HxModel> state = appStateModel();
+  Ref<HxModel> errors[] = {TalErrors::pendingErrorsModel(), TalvoErrors::pendingErrorsModel()};
+  talvo::signIn(cloud, ada);
+  world.runFor(1);
+  TalErrors::postMessage("Norway has no cover");
+  TalvoErrors::postMessage("Norway has no name");
+  for (const cloud::User* next : {&ada, &ben}) {
+    ZuAccountService::setCurrentUser({});
+    world.runFor(1);
+    talvo::signIn(cloud, *next);
+    world.runFor(1);
+    for (const auto& queue : errors)
+      EXPECT_EQ(onOneLine(queue->valueB->valueNow()).find("Norway") != std::string::npos,
+                next == &ada);
+  }
+  for (const auto& queue : errors) queue->close();
+  state->close();
+}
+
 /// A device on which Ben looks at his libraries.
 struct LibraryList {
   LibraryList(sim::SimulatedProcess& process) : process(process) {}

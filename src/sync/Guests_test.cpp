@@ -9,6 +9,7 @@
 #include "core/LkTableUtils.h"
 #include "sync/SyncFixture.h"
 #include "testing/Seeds.h"
+#include "transfers/WompaMessages.h"
 
 namespace talvo {
 namespace {
@@ -76,6 +77,26 @@ TEST_F(GuestsTest, TakeNothingBackInTheNameOfOthers) {
     EXPECT_EQ(authors(), isOwn ? "" : ann.id);
     EXPECT_EQ(tablet.column("SELECT docId FROM comment").size(), isOwn ? 0 : 1);
   }
+}
+
+TEST_F(GuestsTest, DontSeeWhatOthersHavePutIntoTheBin) {
+  Device& tablet = add("tablet", ann);
+  const auto bin = [&] {
+    return tablet.in([&] {
+      const Behavior<Table> contents =
+          Catalog::wompa().requestB(WompaMessages::photoBinContentsE(), {Table()});
+      settle(1);
+      const size_t size = contents->valueNow().table().length();
+      contents->close();
+      return size;
+    });
+  };
+  tablet.dataOf([&] {
+    return Catalog::wompa().requestP(WompaMessages::setPhotoBinContents(Table::list({"photo"})));
+  });
+  EXPECT_EQ(bin(), 1);
+  tablet.handTo(ben);
+  EXPECT_EQ(bin(), 0);
 }
 
 TEST_F(GuestsTest, LeaveTheShotsOfOthersThatWaitToBeImported) {

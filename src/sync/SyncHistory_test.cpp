@@ -331,8 +331,24 @@ struct History : SyncFixture {
   }
   static constexpr int kTablet = 1;
 
+  /// Ann removes him from the library for so many seconds.
+  void banBen(double seconds) {
+    interruptions++;
+    tell("Ben is no member");
+    cloud.answer(ann.request("POST", "/v1.0/catalogs/" + catalogId,
+                             R"({"users":["-mailto:ben@example.com"]})"));
+    benReturnsAt = world.now() + seconds;
+  }
+  void letBenReturn() {
+    if (!std::exchange(benReturnsAt, {})) return;
+    tell("Ben is a member again");
+    letIn(ben, "ben@example.com");
+  }
+  std::optional<double> benReturnsAt;  // while he isn't a member
+
   void step(int number) {
     random.seed(seed * 1000 + static_cast<uint64_t>(number));
+    if (benReturnsAt && *benReturnsAt < world.now()) letBenReturn();
     const int on = pick(devices.size());
     sim::SimulatedReachability& way = device(on).process->reachability();
     const int kind = pick(100);
@@ -350,6 +366,8 @@ struct History : SyncFixture {
       kill(on);
     } else if (kind < 99) {
       signOutAndIn(on);
+    } else if (pick(2) == 0) {
+      banBen(pick(200));
     } else {
       interruptions++;
       tell("service: killed");
@@ -588,10 +606,17 @@ struct History : SyncFixture {
   }
 
   void expectNobodySpeaksForOthers(const Table& service) {
-    for (auto [id, document] : service)
+    for (auto [id, document] : service) {
       for (const Edit& edit : edits)
         if (edit.what.starts_with("comment of") && derefOpt(document, "body") == edit.value)
           EXPECT_EQ(derefOpt(document, "author", "_id").toText(), edit.user) << edit.value;
+      if (isCopy(id.toText())) continue;
+      const std::string like = "favorite of " + id.toText();
+      for (auto [user, since] : derefOpt(document, "payload", "favorites").tableOrEmpty())
+        EXPECT_TRUE(std::ranges::any_of(edits, [&](const Edit& edit) {
+          return edit.what == like && user == edit.user;
+        })) << like;
+    }
   }
 
   void expectNothingIsLost(const Table& service) {
@@ -643,6 +668,7 @@ void History::run() {
 
   tell("all is well again");
   cloud.faults() = {};
+  letBenReturn();
   for (auto& d : devices) d->process->reachability().set("wifi");
   for (int i = 0; i < 10; i++) {
     world.runFor(60);

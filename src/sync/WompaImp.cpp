@@ -1,5 +1,6 @@
 #include "sync/WompaImp.h"
 
+#include "accounts/ZuAccountService.h"
 #include "media/HxZuPurgeAgentManager.h"
 #include "media/ZuOriginalsAgent.h"
 #include "media/ZuOriginalsRecovery.h"
@@ -22,10 +23,17 @@ constexpr const char* kDownloadOriginals = "DownloadOriginals";
 /// What the worker keeps for the screens.
 struct ScreenState final : ModuleState {
   static ScreenState& current() { return Universe::current().state<ScreenState>(); }
-  void letGo() override { photoBin.reset(); }
+  ScreenState() {
+    userId->onDataB([this](const std::optional<std::string>&) { photoBin->set(Table()); });
+  }
+  void letGo() override {
+    userId = nullptr;
+    photoBin.reset();
+  }
 
   bool isAutoSyncEnabled = LkPrefs::get(kAutoSync) != false;
-  std::optional<Variable<Table>> photoBin{Table()};
+  std::optional<Variable<Table>> photoBin{Table()};  // of whoever is signed in
+  Behavior<std::optional<std::string>> userId = ZuAccountService::currentUserIdB();
 };
 
 Promise<void> uploadOneP(const Table& upload) {

@@ -10,6 +10,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cmath>
@@ -40,8 +41,8 @@ const char* native(const std::string& path) {
 
 class Descriptor {
  public:
-  Descriptor(const char* action, const std::string& path, int flags)
-      : number_(open(native(path), flags | O_CLOEXEC, 0666)) {
+  Descriptor(const char* action, const std::string& path, int flags, mode_t rights = 0)
+      : number_(open(native(path), flags | O_CLOEXEC, rights)) {
     if (number_ < 0) throw DiskError(action, path, errno);
   }
   explicit Descriptor(int number) noexcept : number_(number) {}
@@ -133,6 +134,13 @@ class HiddenDraft final : public LinuxFile {
 
 }  // namespace
 
+bool LinuxFiles::isOwn(const std::string& path) const {
+  return std::ranges::any_of(own_, [&](const std::string& folder) {
+    return path.starts_with(folder) &&
+           (path.size() == folder.size() || folder.ends_with('/') || path[folder.size()] == '/');
+  });
+}
+
 std::unique_ptr<File> LinuxFiles::openToRead(const std::string& path) {
   // Opening a pipe would block, and reading a device might never end.
   struct stat status;
@@ -142,18 +150,21 @@ std::unique_ptr<File> LinuxFiles::openToRead(const std::string& path) {
 }
 
 std::unique_ptr<File> LinuxFiles::openToAppend(const std::string& path) {
-  return std::make_unique<LinuxFile>(Descriptor("write", path, O_RDWR | O_APPEND | O_CREAT), path);
+  const mode_t rights = isOwn(path) ? 0600 : 0666;
+  return std::make_unique<LinuxFile>(Descriptor("write", path, O_RDWR | O_APPEND | O_CREAT, rights),
+                                     path);
 }
 
 std::unique_ptr<File> LinuxFiles::makeDraft(const std::string& folder) {
-  int nameless = open(native(folder), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
+  const bool isOurs = isOwn(folder);
+  int nameless = open(native(folder), O_TMPFILE | O_RDWR | O_CLOEXEC, isOurs ? 0600 : 0666);
   if (nameless >= 0)
     return std::make_unique<NamelessDraft>(Descriptor(nameless), "a new file in " + folder);
   if (errno != EOPNOTSUPP && errno != EISDIR) throw DiskError("write in", folder, errno);
   std::string path = folder + "/.talvo-XXXXXX";
   int hidden = mkostemp(path.data(), O_CLOEXEC);
   if (hidden < 0) throw DiskError("write in", folder, errno);
-  fchmod(hidden, 0644);
+  if (!isOurs) fchmod(hidden, 0644);
   return std::make_unique<HiddenDraft>(Descriptor(hidden), path, *this);
 }
 
@@ -223,7 +234,7 @@ size_t LinuxFiles::longestName(const std::string& folder) {
 }
 
 bool LinuxFiles::makeFolder(const std::string& path) {
-  if (mkdir(native(path), 0777) == 0) return true;
+  if (mkdir(native(path), isOwn(path) ? 0700 : 0777) == 0) return true;
   if (errno == EEXIST) return false;
   throw DiskError("make", path, errno);
 }

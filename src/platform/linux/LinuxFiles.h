@@ -8,8 +8,10 @@ namespace talvo {
 
 class LinuxFiles final : public Files {
  public:
-  /// `trash` is the user's trash folder. Other volumes have their own.
-  explicit LinuxFiles(std::string trash) : trash_(std::move(trash)) {}
+  /// `trash` is the user's trash folder. Other volumes have their own. Files and folders that are
+  /// created in one of the `own` folders can only be read by the user.
+  explicit LinuxFiles(std::string trash, std::vector<std::string> own = {})
+      : trash_(std::move(trash)), own_(std::move(own)) {}
 
   std::unique_ptr<File> openToRead(const std::string& path) override;
   std::unique_ptr<File> openToAppend(const std::string& path) override;
@@ -34,7 +36,9 @@ class LinuxFiles final : public Files {
   std::optional<std::string> trash(const std::string& path) override;
 
  private:
+  bool isOwn(const std::string& path) const;
   std::string trash_;
+  std::vector<std::string> own_;
 };
 
 }  // namespace talvo

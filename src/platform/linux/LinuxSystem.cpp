@@ -42,7 +42,7 @@ std::string deviceName(const std::string& folder) {
     uint32_t number;
     LinuxRandomness().fill(std::as_writable_bytes(std::span(&number, 1)));
     std::string unique = name + "-" + std::to_string(100000 + number % 900000);
-    LinuxFiles files("");
+    LinuxFiles files("", {folder});
     auto draft = files.makeDraft(folder);
     draft->write(unique + "\n");
     draft->sync();
