@@ -32,8 +32,9 @@ namespace {
 constexpr const char* kCatalog = "0123456789abcdef0123456789abcdef";
 constexpr const char* kAlbum = "00000000000000000000000000000001";
 
-/// Shows the name of an album, and changes it. As a Uuid the id is checked when the model is
-/// opened: the service would never take a document with a wrong one, nor whatever waits behind it.
+/// Shows the name of an album, and changes it. The parameter's type Uuid checks the id when the
+/// model is opened. The service would never accept a document with a wrong id, and all later
+/// uploads would wait behind it.
 Ref<HxModel> albumNameModel(std::string_view catalogId, Uuid albumId) {
   auto store = make<ZuDocStore>(catalogId);
   auto model = make<HxModel>(store->docValueB("album", albumId)->mapB([](Table album) {
