@@ -8,7 +8,7 @@
 
 namespace talvo::ZuCatSelection {
 
-/// Lists of ids.
+/// These functions give the photos' ids as a list.
 Promise<Table> getSelectedPhotosP(Catalog& catalog);
 Behavior<Table> selectedPhotosB(Catalog& catalog);
 Promise<Table> getAllPhotosP(Catalog& catalog);
@@ -22,11 +22,14 @@ Behavior<bool> selectedPhotoB(Catalog& catalog, std::string_view photoId);
 
 Running<void> setSelectedPhotosP(Catalog& catalog, const Table& photoIds);
 Running<void> clearSelectedPhotosP(Catalog& catalog, const Table& photoIds);
-/// Selects a photo of which nobody knows yet whether it is.
+/// Selects or deselects the photo. While it isn't known whether the photo is selected, this selects
+/// it.
 Running<void> toggleSelectedPhotoP(Catalog& catalog, std::string_view photoId);
 
-/// The grid now shows something else (an empty id, or "grid", for all photos): takes out of the
-/// selection what can't be seen any more.
+/// Called when the grid shows another part of the catalog. If that is an album, deselects the
+/// photos that aren't in it. If it is a single collection, a filter, or one of the views
+/// "zuUploadStatus", "dateEventsOnly" and "events", deselects all photos. An empty collection id,
+/// or "grid", stands for the whole grid.
 Running<void> intersectSelectionWithSourceP(Catalog& catalog, std::string_view view,
                                             std::string_view collectionId = {},
                                             const PhotoScope& scope = {});
