@@ -34,11 +34,11 @@ struct RandomUser : AppFixture {
     return list.empty() ? Value(std::string(32, 'a')) : Value(list[pick(list.size())]);
   }
 
-  /// An app may choose the slot store for its documents.
+  /// Some of the runs use the slot store for documents.
   const bool hasSlotStore = usesSlotStore = seed % 4 == 0;
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
 
-  // What there is on the phone, and was.
+  // The data on the phone, and what was deleted from it.
 
   std::vector<std::string> photos, albums, comments, days;
   std::set<std::string> deleted;
@@ -134,7 +134,7 @@ struct RandomUser : AppFixture {
       const size_t start = part.find_first_not_of(" [");
       if (start == part.npos) break;
       const std::string name = part.substr(start, part.find_first_of(":].", start) - start);
-      // A folder is made wherever it is said to be, also outside the simulated disk.
+      // A wrong folder would be created, even outside of the simulated disk.
       const bool isWrong = isHostile && name != "folder" && pick(3) == 0;
       values.push(isWrong ? anything() : rightFor(name));
     }
@@ -149,7 +149,8 @@ struct RandomUser : AppFixture {
   };
   std::map<HxModel*, Open> open;
 
-  /// What a field may hold: the latest that the app has accepted, and all that came later.
+  /// The values that a field may have now: the latest that was saved, and those of all later
+  /// attempts.
   struct Expected {
     std::vector<std::pair<int, std::string>> values;
   };
@@ -161,7 +162,7 @@ struct RandomUser : AppFixture {
   }
   void complain(const std::string& what, const Error& error) {
     tell("  raises " + error.message());
-    // Screens offer neither of these then.
+    // The host's screens don't offer these actions in such a state.
     for (const char* reason : {"wasn't opened from an album", "prepared for multiple saves"})
       if (error.message().find(reason) != std::string::npos) return;
     if (isHostile || isLeaving) return;
@@ -220,7 +221,7 @@ struct RandomUser : AppFixture {
     }
   }
 
-  /// After these nothing is left to be tried.
+  /// Returns whether nothing is left to be tried after this event.
   static bool endsAll(const std::string& name) {
     return name.starts_with("logout") || name.starts_with("TEMP_") || name == "deleteCatalog" ||
            name == "leaveCatalog" || name == "declineInvitation";
@@ -228,7 +229,7 @@ struct RandomUser : AppFixture {
 
   void act() {
     auto& models = phone.models();
-    // Rather one that was opened lately than the library itself.
+    // Prefers models that were opened recently to the library itself.
     HxModel& model = *models[std::max(pick(models.size()), pick(models.size()))];
     auto any = [&](const auto& members) {
       for (int i = 0; i < 9; i++) {
@@ -297,7 +298,7 @@ struct RandomUser : AppFixture {
     open.clear();
     phone.restart();
   }
-  /// The user signs out, and somebody signs in, while the screens are still open.
+  /// Signs the user out and another one in, while the screens are still open.
   void changeUser() {
     isLeaving = true;
     phone.device.process->disk().faults = {};
@@ -322,7 +323,7 @@ struct RandomUser : AppFixture {
   bool isLeaving = false;
   const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
 
-  /// Some of the laptop's: of the library, and of a photo.
+  /// Opens some screens on the laptop: of the library, and of a photo.
   std::vector<Screen> openScreens(const std::string& photo) {
     std::vector<Screen> opened;
     for (const char* name :

@@ -1,8 +1,8 @@
 #pragma once
 
 // Screens that are tables, such as the settings. The model's value describes the table; the host
-// draws it and sends the user's actions to the model. The value is a list of sections, or a record of
-// `sections`, a `title` and options of the whole screen:
+// draws it and sends the user's actions to the model. The value is a list of sections, or a record
+// of `sections`, a `title` and options of the whole screen:
 //
 //   commitEvent, commitModel   the event or sub-model that gets the edited text
 //   onViewAppearEvent          the event to send each time that the screen is shown

@@ -12,8 +12,8 @@ namespace talvo::TalDevelopModel {
 ///   preview             the photo as it is now
 ///   settings            see catalog/ZuDevelopSession.h; absent until they are read
 ///   originalAndOrProxy  `proxyDNGPath`, `encodedImagePath` or both; or an `error`
-/// The files aren't purged until the event "apply" has saved the edit, or until "cancel". Closing the
-/// model without either event cancels.
+/// The files aren't purged until the event "apply" has saved the edit, or until "cancel". Closing
+/// the model without either event cancels.
 Ref<HxModel> make(const Ref<Catalog>& catalog, const std::string& assetId,
                   const std::optional<std::string>& albumId);
 
