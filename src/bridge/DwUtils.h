@@ -13,9 +13,10 @@ const Function& hostFunction(std::string_view name, std::string_view kind = "fun
 /// neither a model nor a behaviour or promise.
 ModelSource asModel(const Value& made);
 
-/// Adds the sub-model makers of all sources to `target`. Raises an Error if two of them have the
-/// same selector.
+/// Makers of sub-models, by selector.
 using Makers = std::map<std::string, ModelMaker, std::less<>>;
+/// Adds the makers of all sources to `target`. Raises an Error if two of them have the same
+/// selector.
 void aggregateModels(Makers& target, std::initializer_list<const Makers*> sources);
 
 /// What `extendModel` adds to a base model, or replaces in it. The inherited members are the new

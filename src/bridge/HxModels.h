@@ -23,11 +23,11 @@ class HxModels final : public Closeable {
   explicit HxModels(Ref<HxWorkerThread> worker) : worker_(std::move(worker)) {}
   std::string_view className() const noexcept override { return "HxModels"; }
 
-  /// Opens the model that `specification` names. The host can add models: then the name has the
-  /// form "Module.function", and the function (core/ModuleRegistry.h) returns the model. With "name
-  /// | Module.adapter", the host's function `adapter` is called with the new model, and can change
-  /// it. If opening fails, the error becomes the model's value. Raises an Error if this object has
-  /// closed.
+  /// Opens the model with the name `specification`. The host can add models of its own: their names
+  /// have the form "Module.function", and this function (core/ModuleRegistry.h) returns the model.
+  /// If "| Module.adapter" follows the name, the host's function `adapter` is called with the new
+  /// model, and can change it. If opening fails, the error becomes the model's value. Raises an
+  /// Error if this object has closed.
   Ref<HxModelHandle> openModel(std::string_view specification, Values arguments = {});
 
   /// Sets the models that can be opened on the calling thread. Called by the worker's init module.

@@ -11,9 +11,9 @@ class ModuleRegistry;
 
 namespace ZuCatActivity {
 
-/// The items of the feed, as a list; unknown until they have been computed. The feed goes back to
-/// the day of the event with the number `limit`, counted from the latest, of the most frequent
-/// type. All callers share one feed, which uses the limit of the first call.
+/// The items of the feed, as a list; unknown until they have been computed. The feed leaves out
+/// older days, so that it has at most about `limit` events of each type. All callers share one
+/// feed, which uses the limit of the first call.
 Behavior<Table> activityB(Catalog& catalog, int limit = 300);
 
 /// The `bookmark` of the latest item that the user has seen. All devices of the user share it.

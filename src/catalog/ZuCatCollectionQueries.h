@@ -7,7 +7,7 @@
 //   events                      by events, in the order of their names
 //   keywords, people, places    by tags
 //   addedBy                     by who imported them
-//   zuUploadStatus              by what has still to be sent or fetched
+//   zuUploadStatus              by what has yet to be uploaded or downloaded
 //
 // Screens get tables. A view's root collection info has `collections`, a list of records of `id`
 // (CollectionId.h), `name` and `lcname`, with `displayDate` for a day, and `eventName`, `startDate`
@@ -25,7 +25,7 @@
 
 namespace talvo::ZuCatCollectionQueries {
 
-/// The columns that a query needs for the records of its photos.
+/// The columns that `CollectionInfos` expects in its rows.
 inline constexpr const char* kPhotoColumns = R"(
     coreInfo.docId, coreInfo.aspectRatio, coreInfo.thumbnailMD5, coreInfo.favoritedCount,
     coreInfo.captureDate, coreInfo.contentType, coreInfo.duration, coreInfo.displayDate,

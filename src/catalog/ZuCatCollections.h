@@ -4,7 +4,7 @@
 // the photos of one collection, of the whole grid, or of a list of ids. ZuCatCollectionQueries.h
 // describes the tables.
 //
-// The caller has to close each behaviour from here, which also ends its query.
+// The caller owns each behaviour that these functions return. Closing it also ends its query.
 
 #include "catalog/PhotoScope.h"
 #include "catalog/ZuCatalogService.h"

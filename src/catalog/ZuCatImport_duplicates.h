@@ -15,12 +15,12 @@ namespace talvo::ZuCatImport {
 Promise<Value, Value> hasPhotoBySha256P(Catalog& catalog, std::string_view sha256);
 /// Resolves with the id of the asset that was imported from this URL.
 Promise<Value> hasPhotoByLocalUrlP(Catalog& catalog, std::string_view localUrl);
-/// Also finds originals that automatic import has handled before, even if the photo has been
-/// deleted since. Then resolves with the id of the entry in the log of automatic imports, which is
-/// no asset's; otherwise with the asset's id.
+/// Like `hasPhotoBySha256P`, but also finds originals that automatic import has handled before,
+/// even if the photo has been deleted since. The id is then that of an entry in the log of
+/// automatic imports, not an asset's.
 Promise<Value, Value> hasAutoImportedPhotoWithSha256P(Catalog& catalog, std::string_view sha256);
-/// Also finds URLs that automatic import has handled before, even if the photo has been deleted
-/// since. Then resolves with true; otherwise with the id of the asset that was imported from there.
+/// Like `hasPhotoByLocalUrlP`, but also finds URLs that automatic import has handled before, even
+/// if the photo has been deleted since. For these, resolves with true instead of an id.
 Promise<Value> hasAutoImportedPhotoAtUrlP(Catalog& catalog, std::string_view localUrl);
 /// Records that automatic import has handled the file at this URL.
 Running<void> recordAutoImportUrl(Catalog& catalog, std::string_view localUrl);

@@ -7,9 +7,9 @@
 
 namespace talvo::ZuCatProxies {
 
-/// Returns whether the photo has an up-to-date proxy: on this device, or with `Where::anywhere`
-/// also on the service.
 using PhotoFiles::Where;
+/// Resolves with whether the photo has an up-to-date proxy: on this device, or with
+/// `Where::anywhere` also on the service.
 Promise<bool> proxyAvailableP(Catalog& catalog, std::string_view photoId, Where where);
 
 // The following functions resolve with an absent path if the photo's id is empty.

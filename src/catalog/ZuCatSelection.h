@@ -8,9 +8,10 @@
 
 namespace talvo::ZuCatSelection {
 
-/// These functions give the photos' ids as a list.
+/// The ids of the selected photos, as a list.
 Promise<Table> getSelectedPhotosP(Catalog& catalog);
 Behavior<Table> selectedPhotosB(Catalog& catalog);
+/// The ids of all photos in the catalog, as a list.
 Promise<Table> getAllPhotosP(Catalog& catalog);
 
 Promise<int64_t> selectedPhotosCountP(Catalog& catalog);

@@ -17,8 +17,8 @@ std::string syncDisabledBy(Catalog& catalog);
 Promise<Value, Value> syncNowP(Catalog& catalog);
 
 Behavior<Value> serviceAvailableB(Catalog& catalog);
-/// Whether the catalog is being uploaded. Changes to true after a second and to false after three,
-/// so that screens don't flicker.
+/// Whether anything is being uploaded. Changes to true after a second and to false after three, so
+/// that screens don't flicker. Absent until it is known.
 Behavior<Value> isUploadingToZuB(Catalog& catalog);
 Behavior<Value> isDownloadingFromZuB(Catalog& catalog);
 /// The progress from 0 to 1, and the number of all items; or false if there is no progress to show.

@@ -1,6 +1,6 @@
 #pragma once
 
-// The model of a library for the newer album screens. They use no other model.
+// The model of a library for the newer album screens, which need no other model.
 
 #include "bridge/HxModel.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// A notification that reminds the user to open the app, since new photos are only imported then.
-// Each time that the app becomes active, the notification is postponed.
+// A notification that reminds the user to open the app, because new photos are only imported while
+// it runs. Each time that the app becomes active, the notification is postponed.
 
 #include "bridge/HxModel.h"
 

@@ -4,7 +4,7 @@
 // tell the view which page to show, and when a user is signed in. A user with a new account gets a
 // first library.
 //
-//   TalLoginService::initLogin(view);                 // shows the first page, unless
+//   TalLoginService::initLogin(view);                 // shows the first page
 //   TalLoginService::webViewDidStartLoad(view, url);  // for each address that the view loads
 //   TalLoginService::loginClosing();                  // the view closes
 //

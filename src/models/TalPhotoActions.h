@@ -13,8 +13,8 @@ namespace talvo::TalPhotoActions {
 /// the status of the last deletion, "data" or "error".
 Ref<HxModel> photoDeletion(const Ref<Catalog>& catalog, std::optional<size_t> limit);
 
-/// Returns how this device saves photos, with their edits or as they were taken. Phones and tablets
-/// save them in their photo library, all other devices and Android as files.
+/// Returns how this device saves photos, with their edits or as they were taken. Computers and
+/// Android devices save them as files, other phones and tablets in their photo library.
 LkExportJpegService::Kind savingKind(bool asTaken);
 /// Saves photos with their edits. The value's field `progress` is the number of the photo that is
 /// being saved. `result` is true in the end, or an error with a message for the user.
