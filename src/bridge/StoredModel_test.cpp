@@ -11,11 +11,11 @@
 // 3. The function that makes the model is part of a module in src/models/, listed in Models.cpp, or
 //    for a screen of a library in TalLibraryService.cpp. The model's value follows the store, and
 //    its events change the store.
-// 4. What takes long, or writes files, gets a worker: declare what it can be asked
+// 4. Work that takes long or writes files belongs on a worker. Declare the worker's messages
 //    (runtime/workers/Ask.h), and list it in its folder's XModules.cpp. Tests add the modules of
 //    each folder whose workers they need.
 // 5. Tests run in the simulated world: models/ModelsFixture.h has one device, models/AppFixture.h
-//    several with the service between them. What two devices may edit at once becomes a case in
+//    several with the service between them. If two devices may edit the data at once, add a case to
 //    sync/SyncHistory_test.cpp. `./talvo` opens the model by its name.
 
 #include "bridge/HxModels.h"

@@ -92,7 +92,7 @@ class Builder {
 };
 
 bool isValidViewGrouping(std::string_view view);
-/// Raises an Error for an unknown view.
+/// Returns the queries of a view. Raises an Error for an unknown view.
 const Builder& getBuilder(std::string_view view);
 
 /// Returns a collection info for screens that show who added and who likes a photo. The rows have

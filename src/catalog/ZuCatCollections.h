@@ -20,7 +20,7 @@ Behavior<bool> catalogIsEmptyB(Catalog& catalog);
 
 Behavior<Value> rootCollectionInfoB(Catalog& catalog, std::string_view view,
                                     const PhotoScope& scope = {});
-/// True once the view has had no collection for half a second.
+/// True if the view has had no collections for half a second.
 Behavior<bool> rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                           const PhotoScope& scope = {});
 /// The number of photos in the view, or of tags for a view by tags. Unknown until the index has
@@ -38,7 +38,7 @@ Promise<Table> collectionInfoP(Catalog& catalog, std::string_view view,
 // The grid, sorted by capture date.
 
 enum class Order : uint8_t { latestFirst, earliestFirst };
-/// The columns are those of ZuCatCollectionQueries::kPhotoColumns.
+/// The index rows of the grid's photos, with the columns in ZuCatCollectionQueries::kPhotoColumns.
 Behavior<Rows> globalGridRowsB(Catalog& catalog, const PhotoScope& scope = {},
                                Order order = Order::latestFirst);
 /// The grid's rows, converted by an encoder on the index's worker (HxIndexStore.h).

@@ -17,7 +17,7 @@ Promise<Table> getAllPhotosP(Catalog& catalog);
 Promise<int64_t> selectedPhotosCountP(Catalog& catalog);
 Behavior<int64_t> selectedPhotosCountB(Catalog& catalog);
 Behavior<bool> hasAnySelectedPhotosB(Catalog& catalog);
-/// Absent until the index has answered.
+/// Whether exactly one photo is selected. Absent until the index has answered.
 Behavior<Value> hasExactlyOneSelectedPhotoB(Catalog& catalog);
 Behavior<bool> selectedPhotoB(Catalog& catalog, std::string_view photoId);
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// A catalog, which is one library of photos, as one signed-in user works with it:
+// Opens a catalog, which is one library of photos, for the user who is signed in:
 //
 //   auto catalog = make<ZuCatalogService>(catalogId, user);  // a screen's own handle
 //   ZuCatAlbums::createAlbumP(*catalog, "Norway");

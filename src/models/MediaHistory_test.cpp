@@ -1,9 +1,9 @@
 // A user who scrolls through the photos of another device, opens, edits, exports and purges them,
-// while the service, the network, the disk and the whole device fail. In the end each picture on
-// the screen is there and shows the latest edit, each original can be had, and every exported file
-// is whole; and nothing was asked for without a pause.
+// while the service, the network, the disk and the whole device fail. In the end, each picture is
+// on the screen and shows the latest edit, each original can be downloaded, and each exported file
+// is complete. No file was requested again and again without pauses.
 //
-// A seed that fails tells its steps: TEST_SEEDS=7 build/dev/models_test
+// To print the steps of a seed that fails: TEST_SEEDS=7 build/dev/models_test
 // --gtest_filter='MediaHistory*'
 
 #include <deque>

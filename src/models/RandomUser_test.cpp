@@ -1,10 +1,10 @@
-// A user who opens screens at random, sends them whatever they take, and closes them, while the
-// network, the disk and the whole device fail, and a friend signs in in between. It may not matter:
-// nothing crashes, no act raises an error that only a programmer understands, no object is left,
-// and each photo and caption that the app has accepted is there after a restart, here and on
-// another device.
+// A user who opens random screens, sends them random events, and closes them. Meanwhile the
+// network, the disk and the whole device fail, and a friend signs in in between. Whatever happens,
+// nothing crashes, no event raises an error that only a programmer understands, and no object
+// leaks. After a restart, each photo and caption that the app has accepted is still there, on this
+// device and on another one.
 //
-// A seed that fails tells its steps: TEST_SEEDS=7 build/dev/models_test
+// To print the steps of a seed that fails: TEST_SEEDS=7 build/dev/models_test
 // --gtest_filter='RandomUser*'
 
 #include <set>
@@ -54,7 +54,7 @@ struct RandomUser : AppFixture {
     days = phone.device.column("SELECT DISTINCT 'date\t' || displayDate FROM coreInfo");
   }
 
-  // Arguments.
+  // Arguments for models and events.
 
   Value anything() {
     switch (pick(12)) {
@@ -141,7 +141,7 @@ struct RandomUser : AppFixture {
     return values;
   }
 
-  // Acts. These run as the phone's main thread.
+  // The user's actions. They run on the phone's main thread.
 
   struct Open {
     std::string name;

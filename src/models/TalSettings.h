@@ -13,9 +13,9 @@ Ref<HxModel> loginInfoModel();
 /// Only exists in builds that aren't for distribution.
 Ref<HxModel> debugSettingsModel();
 Ref<HxModel> importAndUploadModel();
-/// The choice of the library for automatic import.
+/// Lets the user choose the library for automatic import.
 Ref<HxModel> autoImportCatalogModel();
-/// The permission to report how the app is used.
+/// Lets the user allow or forbid reports of how the app is used.
 Ref<HxModel> analyticsModel();
 Ref<HxModel> notificationsModel();
 
