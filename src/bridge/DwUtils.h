@@ -1,36 +1,40 @@
 #pragma once
 
-// Models made of models, and by functions of the host's.
+// Helpers that build models from other models, and that call functions which the host has added.
 
 #include "bridge/HxModel.h"
 
 namespace talvo::DwUtils {
 
-/// A function that the host has added to a module, named as "Module.function". Raises an Error that
-/// calls it by its kind if there is none.
+/// Returns a function that the host has added to a module. The name has the form "Module.function".
+/// Raises an Error if there is no such function; `kind` is the word for it in the error message.
 const Function& hostFunction(std::string_view name, std::string_view kind = "function");
-/// What such a function has made: a model, a behaviour or a promise. Raises an Error for anything
-/// else.
+/// Converts the result of a host function to a ModelSource. Raises an Error if the result is
+/// neither a model nor a behaviour or promise.
 ModelSource asModel(const Value& made);
 
-/// Adds the sub-model makers of the sources. Raises an Error for a selector that two of them
-/// define.
+/// Makers of sub-models, by selector.
 using Makers = std::map<std::string, ModelMaker, std::less<>>;
+/// Adds the makers of all sources to `target`. Raises an Error if two of them have the same
+/// selector.
 void aggregateModels(Makers& target, std::initializer_list<const Makers*> sources);
 
-/// What a model has beyond, or in place of, the one that it stands on: events and sub-models of its
-/// own, and the following.
+/// What `extendModel` adds to a base model, or replaces in it. The inherited members are the new
+/// events and sub-models.
 struct Extension : ModelMembers {
-  /// The value, made of the base's value.
+  /// Computes the new model's value from the base model's value.
   std::function<Value(const Value& value)> valueMapFn;
-  /// A value of its own; only without `valueMapFn`.
+  /// The new model's value, if it doesn't depend on the base model's. Ignored if `valueMapFn` is
+  /// set.
   AnyBehavior valueB;
-  /// The base's sub-models of these selectors, extended.
+  /// Extensions of the base model's own sub-models, by selector.
   std::map<std::string, Extension, std::less<>> extendedModels;
 };
 
-/// A model that stands on another: every selector and event that the extension doesn't name is the
-/// base's. A promise can have its data mapped, and nothing else.
+/// Returns a model with all events and sub-models of `base`, except those that the extension
+/// replaces. Raises an Error if `extendedModels` has a selector that `base` doesn't have. If `base`
+/// is a promise, only its data can be changed, with `valueMapFn`; any other extension makes the
+/// returned promise fail.
 ModelSource extendModel(ModelSource base, Extension extension);
 
 }  // namespace talvo::DwUtils

@@ -3,7 +3,7 @@
 // What a model maker returns: a description of the model behind a screen.
 //
 // A screen never calls the app's logic. It opens a model by name, reads its value, sends it events
-// and opens sub-models; the maker only says what these are, and what each is for (core/Usage.h):
+// and opens sub-models. The maker describes these, and says what each is for (core/Usage.h):
 //
 //   auto title = LkReactive::variableB("Norway");
 //   auto model = make<HxModel>(title);
@@ -13,15 +13,16 @@
 //                 [](std::string_view size) { return coverModel(size); });
 //   return model;
 //
-// Everything here runs on the models' thread. Values, events and arguments travel as copies, so
-// they hold plain values only. A maker may also return a behaviour alone, or a promise: a model
-// whose value is the promise's outcome.
+// Everything here runs on the models' thread. Values, events and arguments are copied between
+// threads, so they can only hold plain values. Instead of a model, a maker can return a behaviour,
+// which is then the model's value; or a promise, whose outcome is then the value.
 //
-// An event that takes time returns its promise: it is carried out to its end, also when the screen
-// or the whole program closes meanwhile. So is what changes something and is opened as a sub-model,
-// a `Running<T>`. (What only this screen wants, such as a report, is attached to the model
-// instead.) The screen doesn't hear how an event went. A failure, thrown or returned, goes to the
-// log; what the user has to know is posted to the queue of pending errors.
+// The handler of an event that takes time returns a promise. Its work is always carried out to the
+// end, even if the screen or the whole program closes meanwhile. The same is true of a sub-model's
+// maker that returns a `Running<T>`, because that changes something. (Work that matters to this
+// screen only, such as a report, is attached to the model instead.) The screen isn't told whether
+// an event succeeded. A failure, thrown or returned, is written to the log. If the user has to know
+// of it, the handler posts it to the queue of pending errors.
 
 #include <functional>
 #include <map>
@@ -35,7 +36,7 @@ namespace talvo {
 
 class HxModel;
 
-/// What a maker may return.
+/// What a model maker returns: a model, or a behaviour or promise that becomes the model's value.
 class ModelSource {
  public:
   ModelSource(Ref<HxModel> model) : model(std::move(model)) {}
@@ -46,27 +47,29 @@ class ModelSource {
   ModelSource(const Running<T...>& work) : promise(work), isWork(true) {}
 
   Ref<HxModel> model;
-  AnyPromise promise;   // without a model
-  bool isWork = false;  // which has to be carried out
+  AnyPromise promise;   // if there is no model
+  bool isWork = false;  // the promise has to be carried out, even if the model closes
 };
 
-/// Makes a model of the arguments with which it is opened.
+/// Creates a model from the arguments with which a screen opens it.
 using ModelMaker = Described<ModelSource>;
-/// Handles an event. It gives what is still to be done, if anything.
+/// Handles an event. Returns the promise of the work that isn't done yet, or null.
 using EventHandler = Described<Promise<void>>;
 
-/// What a model can be sent, and what can be opened from it, by name.
+/// The events that a model accepts, and the sub-models that can be opened from it, by name.
 class ModelMembers {
  public:
   std::map<std::string, EventHandler, std::less<>> events;
   std::map<std::string, ModelMaker, std::less<>> models;
 
-  /// Handles an event, in place of an earlier handler. It returns nothing, an Outcome or a promise.
+  /// Sets the handler of an event, and replaces an earlier one. The handler returns nothing, an
+  /// Outcome or a promise.
   template <Callback F>
   void onEvent(CallText<std::type_identity_t<F>> call, Purpose purpose, F handler) {
     add(events, EventHandler(call, purpose, std::move(handler)));
   }
-  /// Makes the sub-models of a selector.
+  /// Sets the maker of a sub-model, and replaces an earlier one. The name in `call` is the selector
+  /// with which screens open the sub-model.
   template <Callback F>
   void onOpen(CallText<std::type_identity_t<F>> call, Purpose purpose, F maker) {
     add(models, ModelMaker(call, purpose, std::move(maker)));
@@ -87,7 +90,7 @@ class HxModel final : public Closeable, public ModelMembers {
   AnyBehavior valueB;
 
  protected:
-  /// Ends the value and forgets handlers and makers.
+  /// Closes the value and removes all handlers and makers.
   void onClose() override;
 };
 

@@ -17,12 +17,12 @@ namespace talvo {
 
 namespace {
 
-/// Numbers the models of all threads.
+/// The last number that any thread has given to a model.
 struct ModelNumbers {
   std::atomic<uint64_t> last = 0;
 };
 
-// What screens show and send reaches no log: it may be the user's token, or a password.
+// The values of these messages are never logged: they may hold the user's token or a password.
 constexpr const char* kOpen = "HxModels_openModel";
 constexpr const char* kOpenSubModel = "HxModels_openSubModel";
 constexpr const char* kEvent = "HxModels_receiveEvent";
@@ -32,8 +32,8 @@ constexpr const char* kCheckEvent = "HxModels_checkEvent";
 
 }  // namespace
 
-/// What stands between a model and all that is held of it on this side; tells the model when the
-/// last of that has gone.
+/// The connection from the screens' thread to one model. The handle, its behaviours and sub-models
+/// hold it. When the last of them has gone, it tells the worker to close the model.
 class HxModelHandle::Connection final : public Closeable {
  public:
   Connection(Ref<HxWorkerThread> worker, AnyBehavior parent, uint64_t number)
@@ -65,8 +65,8 @@ Ref<HxModelHandle> HxModelHandle::open(const Ref<HxWorkerThread>& worker, const 
   uint64_t number = ++Universe::current().process().shared<ModelNumbers>().last;
   Values numbered{number};
   numbered.append(values);
-  // Dropping the updates only stops them. The model closes when it is told so, after all that was
-  // posted before.
+  // Dropping the event of updates doesn't close the model. It closes when the connection sends the
+  // close message, after everything that was posted before.
   Event updates = worker->requestE(MessageName::secret(message), std::move(numbered));
 
   auto handle = make<HxModelHandle>();
@@ -142,7 +142,7 @@ class OpenModel final : public Closeable {
   }
   std::string_view className() const noexcept override { return "OpenModel"; }
 
-  /// What the model sends to its handle.
+  /// Returns the event that sends the model's value to its handle.
   Event updates() {
     AnyBehavior value;
     if (source_.model) {
@@ -159,13 +159,13 @@ class OpenModel final : public Closeable {
     }
     Event updates =
         value->mapB([lists = LongLists()](Args now) mutable { return lists.leaveOut(now); });
-    // A value that has ended is all that such a model had.
+    // A model without events and sub-models has nothing left when its value has ended.
     if (source_.model && source_.model->events.empty() && source_.model->models.empty())
       end_ = value->onDoneE([this] { close(); });
     return updates;
   }
 
-  /// Gives what the event has still to do.
+  /// Calls the handler of an event. Returns the promise of the work that isn't done yet, or null.
   AnyPromise receiveEvent(std::string_view event, Args values) {
     Log& log = LkLogging::log("HxModels");
     if (!source_.model) {
@@ -195,7 +195,8 @@ class OpenModel final : public Closeable {
     }
   }
 
-  /// What is still to be done needs what the model holds, and those above it.
+  /// Closes the model as soon as no event of it or of its sub-models is being carried out: their
+  /// work needs the model, and those from which it was opened.
   void closeWhenDone() {
     if (busy_ == 0) return close();
     isToClose_ = true;
@@ -251,7 +252,7 @@ class OpenModel final : public Closeable {
   ModelSource source_;
   const std::string name_;
   const Ref<OpenModel> parent_;
-  int busy_ = 0;  // what this model, and those opened from it, have still to do
+  int busy_ = 0;  // unfinished events of this model and its sub-models
   bool isToClose_ = false;
   Event end_;
 };
@@ -299,7 +300,8 @@ ModelSource makeModel(std::string_view specification, Args arguments) {
 
 void HxModels::serveModels(std::vector<ModelMaker> makers) {
   OpenModels::current().makers = std::move(makers);
-  // None of these may be skipped: what was posted before a close is still handled.
+  // These messages are handled even if the sender has dropped the request: events that were posted
+  // before a close still have to be carried out.
   HxRequestDispatcher::onMessageNoCancel(kOpen, [](uint64_t number, std::string_view specification,
                                                    Args arguments) {
     return OpenModels::current().open(number, makeModel(specification, arguments), specification);

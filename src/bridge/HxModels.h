@@ -1,14 +1,14 @@
 #pragma once
 
-// Models, seen from the thread of the screens that show them.
+// Opens models from the thread of the screens. The models themselves live on a worker thread.
 //
 //   auto models = make<HxModels>(make<HxWorkerThread>("TalvoModels"));
 //   Ref<HxModelHandle> album = models->openModel("TalAlbum.albumModel", {albumId});
 //   Behavior title = album->valueB("Loading...");
 //   album->postEvent("rename", {"Norway 2026"});
 //
-// Whatever was posted or opened before reaches the model in that order, also when the handle is
-// dropped right afterwards.
+// Events and requests to open a model are handled in the order in which they were made, even if the
+// handle is dropped right afterwards.
 
 #include "bridge/HxModel.h"
 #include "runtime/workers/HxWorkerThread.h"
@@ -19,17 +19,18 @@ class HxModelHandle;
 
 class HxModels final : public Closeable {
  public:
-  /// The models live on the worker's thread, whose init module has called `serveModels`.
+  /// Opens models on this worker's thread. The worker's init module has to call `serveModels`.
   explicit HxModels(Ref<HxWorkerThread> worker) : worker_(std::move(worker)) {}
   std::string_view className() const noexcept override { return "HxModels"; }
 
-  /// The specification is a model's name, or "Module.model | Module.adapter": the adapter, a
-  /// function of a module (core/ModuleRegistry.h), is called with the model and changes it. Such a
-  /// function can also make a model, by which the host adds its own. What fails becomes the model's
-  /// error. Raises an Error when this has closed.
+  /// Opens the model with the name `specification`. The host can add models of its own: their names
+  /// have the form "Module.function", and this function (core/ModuleRegistry.h) returns the model.
+  /// If "| Module.adapter" follows the name, the host's function `adapter` is called with the new
+  /// model, and can change it. If opening fails, the error becomes the model's value. Raises an
+  /// Error if this object has closed.
   Ref<HxModelHandle> openModel(std::string_view specification, Values arguments = {});
 
-  /// For the worker's init module: these can be opened.
+  /// Sets the models that can be opened on the calling thread. Called by the worker's init module.
   static void serveModels(std::vector<ModelMaker> makers);
 
  protected:
@@ -39,26 +40,28 @@ class HxModels final : public Closeable {
   Ref<HxWorkerThread> worker_;
 };
 
-/// An open model. It closes with this handle's `close`; with the value that it gave out; or when
-/// neither is held any longer, nor a sub-model opened from it. Its sub-models close with it.
+/// An open model. The model closes when this handle or the behaviour from `valueB` is closed, or
+/// when nobody holds the handle, that behaviour or a sub-model any more. Its sub-models close with
+/// it.
 class HxModelHandle final : public Closeable {
  public:
   std::string_view className() const noexcept override { return "HxModelHandle"; }
 
-  // Each of these raises an Error when the handle has closed.
+  // All functions of a handle raise an Error if the handle has closed.
 
-  /// The model's value; the given one until the first arrives. Closing it closes the model.
+  /// Returns the model's value, which is `startingValue` until the model has sent its first value.
+  /// Closing this behaviour closes the model.
   AnyBehavior valueB(Packed startingValue = {});
   void postEvent(std::string_view name, Values arguments = {});
   Ref<HxModelHandle> openModel(std::string_view selector, Values arguments = {});
 
-  // For people who try what a model can do.
+  // For tools with which people explore a model.
 
-  /// The usages of its events and sub-models, by name: {events = {rename = {"rename(name: string)",
-  /// "gives the album another name"}}, models = {}}.
+  /// Resolves with the usage and purpose of each event and sub-model, by name: {events = {rename =
+  /// {"rename(name: string)", "gives the album another name"}}, models = {}}.
   Promise<Table> membersP();
-  /// An error that says what would be right, if the model has no such event or it can't take the
-  /// arguments.
+  /// Checks an event without sending it. Fails if the model has no such event, or if the event
+  /// doesn't accept these arguments; the message then says what would be accepted.
   Promise<void> checkEventP(std::string_view name, Values arguments = {});
 
  protected:

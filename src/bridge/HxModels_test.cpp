@@ -73,7 +73,7 @@ class HxModelsTest : public sim::Simulated {
     return model;
   }
 
-  /// What the behaviour held, one after another.
+  /// All values that the behaviour has had, in order.
   AnyBehavior watch(const AnyBehavior& value) {
     return value->onDataB([this](Value seen) { seen_.push_back(seen.toText()); });
   }
@@ -149,7 +149,7 @@ TEST_F(HxModelsTest, ClosingAModelClosesItsSubModelsAndClosingAValueItsModel) {
   seen();
   EXPECT_EQ(closed.size(), 3);
 
-  // A screen may still hold what it has closed.
+  // A screen may still hold a handle that it has closed.
   EXPECT_THROW(word->postEvent("say", {"bleen"}), Error);
   EXPECT_THROW(word->openModel("upper"), Error);
   EXPECT_THROW(word->valueB(), Error);

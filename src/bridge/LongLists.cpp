@@ -8,14 +8,14 @@ namespace talvo {
 
 namespace {
 
-/// The items of a long list in that field; else none.
+/// The items of the list in a field of the record. Empty if the list is short or has gaps.
 Args longListIn(const Value& record, const Value& field) {
   const Value list = LkTableUtils::derefOpt(record, field);
   if (!list.isTable() || list.table().length() < LongLists::kLong) return {};
   return list.table().length() == list.table().count() ? list.table().items() : Args();
 }
 
-/// How a list became another one: the places that have changed, and the new items there.
+/// Describes how a list has changed: the positions of the changes, and the new items.
 Table differenceOf(Args before, Args now) {
   Table places, added;
   for (const ListChange& change :
@@ -40,7 +40,7 @@ void apply(Table& list, const Table& difference) {
   list.splice(changes);
 }
 
-/// Whether nobody else has the table.
+/// Whether the caller has the only reference to the table.
 bool isOwn(const Value& table) { return table.isTable() && table.identity()->references() == 1; }
 
 }  // namespace

@@ -1,13 +1,13 @@
 #pragma once
 
-// How a model's value travels to the screens when it holds long lists, such as the photos of a
-// grid. Copying 100,000 records because one of them has changed would keep the screens from
-// drawing. So only new records travel. The others are, on the screens' thread, the very tables that
-// it has already.
+// Sends a model's value to the thread of the screens without copying its long lists, such as the
+// photos of a grid. Copying 100,000 records because one of them has changed would keep the screens
+// from drawing. So only new records are sent. For all others, the screens' thread uses the tables
+// that it received before.
 //
-// Each side has one of these, which remembers the last value. The models' side leaves out what the
-// other one has; in front of the values it sends how to put that back, or an absent value when all
-// is there.
+// Both threads have a LongLists object, which remembers the last value. The models' thread passes
+// each new value to `leaveOut` and sends the result. The screens' thread gets the value back with
+// `putBack`.
 
 #include "core/Table.h"
 
@@ -15,11 +15,15 @@ namespace talvo {
 
 class LongLists {
  public:
-  /// Shorter lists travel whole; so do those that aren't fields of a record.
+  /// Lists with fewer records are always sent in full. So are lists that aren't fields of the
+  /// model's value.
   static constexpr size_t kLong = 1000;
 
+  /// Returns what to send for a new value. The first element says how its long lists differ from
+  /// those of the last value, and is absent if no list was left out.
   Values leaveOut(Args now);
-  /// Raises an Error if the value before has got lost.
+  /// Returns the value for which `leaveOut` returned `sent`. Raises an Error if the message before
+  /// this one hasn't arrived.
   Values putBack(Args sent);
 
  private:
@@ -27,11 +31,11 @@ class LongLists {
   void remember(const Value& value);
 
   Value last_;
-  size_t count_ = 0;  // of values so far
+  size_t count_ = 0;  // number of values so far
 
-  // Where lists are put back: the value before the last one, and what has changed in its lists
-  // since. Once the screens have let go of it, these lists become the next ones: making new ones
-  // would count a reference to each record.
+  // Only used by `putBack`: the last value but one, and how the long lists of the last value differ
+  // from it. If nobody else holds that older value any more, its lists are updated and used for the
+  // next value. Copying the last value's lists would change the reference count of every record.
   Value older_;
   Table differences_;
 };

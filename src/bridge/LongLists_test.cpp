@@ -65,7 +65,7 @@ TEST_F(LongListsTest, SendsOnlyWhatIsNew) {
     };
     const Table old = travel(grid(before)), received = travel(grid(now));
     EXPECT_TRUE(LkTableUtils::deepEquals(received, grid(now))) << what;
-    // The others are the very tables that were there.
+    // The unchanged records are the same tables as before, not copies.
     std::set<const void*> known;
     for (const Value& photo : old["photos"].table().items()) known.insert(photo.identity());
     const Table photos = received["photos"].table();
@@ -90,7 +90,7 @@ TEST_F(LongListsTest, LeavesAListAloneThatSomebodyStillHas) {
         ids.erase(place);
       }
     }
-    // A short list travels whole.
+    // A short list is sent in full.
     const std::vector<int> now = round % 20 == 19 ? numbers(10) : ids;
     held.emplace_back(
         screens.putBack(PlainValues(models.leaveOut(Value(grid(now)))).values())[0].table(), now);

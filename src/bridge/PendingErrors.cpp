@@ -17,7 +17,7 @@ constexpr Ask<void(Table error)> kPost{"postError"};
 constexpr Ask<void(int64_t id)> kRemove{"removeError"};
 constexpr Ask<void()> kRemoveAll{"removeAllErrors"};
 
-/// Of a thread that uses the queues.
+/// The handles to both queues, on a thread that uses them.
 struct Clients final : ModuleState {
   static Clients& current() { return Universe::current().state<Clients>(); }
   void letGo() override { talErrors = talvoErrors = nullptr; }
@@ -25,7 +25,7 @@ struct Clients final : ModuleState {
   Ref<HxWorkerThread> talvoErrors;
 };
 
-/// Of a worker that has one.
+/// The queue itself, on its worker.
 struct Queue final : ModuleState {
   static Queue& current() { return Universe::current().state<Queue>(); }
   void letGo() override { errors = nullptr; }
@@ -99,7 +99,7 @@ void PendingErrors::installErrorsMessageHandlers() {
 void PendingErrors::addWorkersTo(ModuleRegistry& registry) {
   for (const char* worker : {kTalErrors, kTalvoErrors})
     registry.add(worker, [](Module&) { installErrorsMessageHandlers(); });
-  // For a host whose own worker has a script for its init module.
+  // Lets a host call this in the init script of its own worker.
   registry.add("TalvoErrorsImp", [](Module& module) {
     module.functions.emplace("installErrorsMessageHandlers",
                              Function(installErrorsMessageHandlers));

@@ -1,17 +1,18 @@
 #pragma once
 
-// What failed in the background, until the user has seen it. Whatever fails that a person has to
-// know of is posted to a queue, from any thread; one screen shows the queue and dismisses entries.
+// Queues of errors that the user hasn't seen yet. Any thread can post an error that the user has to
+// know of. One screen shows the queue and removes the errors that the user dismisses.
 //
 //   album->renameP(name)->observeP(TalErrors::postOnError(
 //       {.title = fromZString("$$$/Albums/RenameErrorTitle=Could not rename album"),
 //        .message = fromZString("$$$/Albums/RenameErrorMessage=Please try again.")}));
 //
-// Two queues are alike: TalErrors, and TalvoErrors for the newer album models. The host may give
-// the latter to a worker of its own, which calls `installErrorsMessageHandlers`: it names that
-// worker's init module through the chain of filters "TalvoErrors.messageProcessor".
+// There are two queues of the same kind: TalErrors, and TalvoErrors for the newer album models. The
+// host can move TalvoErrors to a worker of its own: the chain of filters
+// "TalvoErrors.messageProcessor" returns the name of that worker's init module, which has to call
+// `installErrorsMessageHandlers`.
 //
-// A queue lives as long as a thread that has used it. It is never stored.
+// A queue exists as long as a thread that has used it. It is never saved to disk.
 
 #include "bridge/HxModel.h"
 #include "runtime/workers/HxWorkerThread.h"
@@ -23,18 +24,19 @@ class ModuleRegistry;
 struct PendingError {
   std::string title = {};  ///< short
   std::string message;     ///< what the user can do
-  /// "toast" for a brief notice.
+  /// Empty, or "toast" for an error that is only shown briefly.
   std::string type = {};
-  // Of the newer models: a stable name for the kind of failure, and the album that it concerns.
+  // Only set by the newer album models: a code for the kind of error, which never changes, and the
+  // name of the album.
   std::string errorCode = {};
   std::string albumTitle = {};
 };
 
 namespace PendingErrors {
 
-/// The workers that have the queues.
+/// Registers the workers on which the two queues live.
 void addWorkersTo(ModuleRegistry& registry);
-/// Makes the calling worker one that has a queue.
+/// Creates a queue on the calling worker, and handles all messages for it.
 void installErrorsMessageHandlers();
 
 void post(HxWorkerThread& queue, const PendingError& error);
@@ -43,21 +45,22 @@ Ref<HxModel> model(HxWorkerThread& queue);
 
 }  // namespace PendingErrors
 
-/// One of the two queues, from any thread.
+/// Functions for one of the two queues. They can be called on any thread.
 template <HxWorkerThread& (*queue)()>
 struct ErrorsOf {
   static void post(const PendingError& error) { PendingErrors::post(queue(), error); }
   /// For when somebody else uses the device.
   static void removeAll() { PendingErrors::removeAll(queue()); }
   static void postMessage(const std::string& text) { post({.message = text}); }
-  /// To observe a promise with: posts the error if it fails.
+  /// Returns a callback for `observeP`, which posts `error` if the promise fails.
   static auto postOnError(const PendingError& error) {
     return [error](const Outcome& outcome) {
       if (outcome.isError()) post(error);
     };
   }
-  /// Its value has the `errorQueue`: a list of records with the fields above and an `id`, the
-  /// oldest first. The event "removeError" takes such an id.
+  /// Returns the model of the queue. Its value has the field `errorQueue`: a list of records with
+  /// the fields of PendingError and an `id`, oldest first. The event "removeError" removes the
+  /// error with an id.
   static Ref<HxModel> pendingErrorsModel() { return PendingErrors::model(queue()); }
 };
 

@@ -14,7 +14,7 @@ struct PendingErrorsTest : sim::Simulated {
     RuntimeModules::addTo(device.process().modules());
     PendingErrors::addWorkersTo(device.process().modules());
   }
-  /// "1 a, 2 b".
+  /// The ids and messages of the errors in the queue, such as "1 a, 2 b".
   std::string shown(const Ref<HxModel>& model) {
     world.runFor(1);
     std::string text;

@@ -11,11 +11,11 @@
 // 3. The function that makes the model is part of a module in src/models/, listed in Models.cpp, or
 //    for a screen of a library in TalLibraryService.cpp. The model's value follows the store, and
 //    its events change the store.
-// 4. What takes long, or writes files, gets a worker: declare what it can be asked
+// 4. Work that takes long or writes files belongs on a worker. Declare the worker's messages
 //    (runtime/workers/Ask.h), and list it in its folder's XModules.cpp. Tests add the modules of
 //    each folder whose workers they need.
 // 5. Tests run in the simulated world: models/ModelsFixture.h has one device, models/AppFixture.h
-//    several with the service between them. What two devices may edit at once becomes a case in
+//    several with the service between them. If two devices may edit the data at once, add a case to
 //    sync/SyncHistory_test.cpp. `./talvo` opens the model by its name.
 
 #include "bridge/HxModels.h"
@@ -32,8 +32,9 @@ namespace {
 constexpr const char* kCatalog = "0123456789abcdef0123456789abcdef";
 constexpr const char* kAlbum = "00000000000000000000000000000001";
 
-/// Shows the name of an album, and changes it. As a Uuid the id is checked when the model is
-/// opened: the service would never take a document with a wrong one, nor whatever waits behind it.
+/// Shows the name of an album, and changes it. The parameter's type Uuid checks the id when the
+/// model is opened. The service would never accept a document with a wrong id, and all later
+/// uploads would wait behind it.
 Ref<HxModel> albumNameModel(std::string_view catalogId, Uuid albumId) {
   auto store = make<ZuDocStore>(catalogId);
   auto model = make<HxModel>(store->docValueB("album", albumId)->mapB([](Table album) {

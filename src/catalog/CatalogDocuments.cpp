@@ -19,7 +19,7 @@ Running<void> CatalogDocuments::editP(Catalog& catalog, std::string_view type, s
 
 Running<void> CatalogDocuments::editPhotosP(Catalog& catalog, const Table& photoIds,
                                             const Table& overlay) {
-  for (const Value& id : photoIds.items()) (void)Uuid(id.text());  // raises what is none
+  for (const Value& id : photoIds.items()) (void)Uuid(id.text());  // raises an Error if invalid
   return catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset}, {"docIds", photoIds}, {"overlay", overlay}});
 }

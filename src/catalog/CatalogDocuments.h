@@ -1,26 +1,28 @@
 #pragma once
 
-// Reading and editing the documents of an open catalog.
+// Reads and edits the documents of an open catalog.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::CatalogDocuments {
 
-/// Empty when there is none.
+/// Resolves with the document, or with an empty table if there is none.
 Promise<Table> documentP(Catalog& catalog, std::string_view type, std::string_view id);
 
-/// Raises an Error for a wrong id: the service would never take that document, nor whatever waits
-/// behind it.
+/// Changes the fields of a document that are in `overlay`. Raises an Error for an invalid id: the
+/// service would never accept such a document, and all later uploads would wait behind it.
 Running<void> editP(Catalog& catalog, std::string_view type, std::string_view id,
                     const Table& overlay);
-/// One edit of many photos, in one write.
+/// Applies the same overlay to all photos, in one write.
 Running<void> editPhotosP(Catalog& catalog, const Table& photoIds, const Table& overlay);
 
-/// An edit as part of a list for `applyOverlaysP`.
+/// Returns the edit of one document, as an element of the lists that `editAllP` and the store's
+/// `applyOverlaysP` take.
 Table editOf(std::string_view type, std::string_view id, const Table& overlay);
-/// How many of these one write may carry out.
+/// The largest number of edits in one write.
 inline constexpr size_t kMostInOneWrite = 1000;
-/// Carries out any number of them; the first write that fails ends it.
+/// Applies any number of edits, in several writes if needed. Stops at the first write that fails;
+/// what was written before remains.
 Running<void> editAllP(Catalog& catalog, Table edits);
 
 }  // namespace talvo::CatalogDocuments

@@ -1,15 +1,15 @@
 #pragma once
 
-// What the tests of catalogs share: a device on which Ada is signed in, with her catalog open, and
-// the cloud service that both belong to.
+// Base of the tests for catalogs: a device on which Ada is signed in, with her catalog open, and
+// the simulated cloud service.
 //
 //   struct AlbumsTest : CatalogFixture {};
 //   TEST_F(AlbumsTest, ...) {
 //     std::string photo = addPhoto("2012-05-02T08:07:06");
 //     ZuCatAlbums::createAlbumP(*catalog, "Norway");
 //
-// Documents aren't synced by themselves: in the sync worker's place there is one that runs no
-// agents, and answers as it does then.
+// Nothing is synced automatically. The tests have a sync worker without agents, which answers
+// requests as the real one does when it has none.
 
 #include "accounts/SignInFixture.h"
 #include "accounts/ZuCatalogUrls.h"
@@ -25,7 +25,7 @@
 namespace talvo {
 
 struct CatalogFixture : sim::Simulated {
-  /// The sync worker answers what `serveMore` adds to it, too.
+  /// `serveMore` can add handlers to the sync worker.
   explicit CatalogFixture(std::function<void()> serveMore = [] {}) {
     addModulesTo(device);
     device.process().modules().add(WompaMessages::kWorker, [serveMore](Module&) {
@@ -73,7 +73,7 @@ struct CatalogFixture : sim::Simulated {
               [](Value) { return Outcome::error("sync not enabled for this catalog"); });
   }
 
-  /// As the first sync tells.
+  /// Sets the catalog's owner, as the first sync does.
   void setOwner(const cloud::User& owner) {
     const std::string& id = catalog->shared()->getCatalogId();
     write("catalog", id, {{"owner", Table{{"id", "urn:spindara:account:" + owner.id}}}});
@@ -83,7 +83,8 @@ struct CatalogFixture : sim::Simulated {
     catalog->shared()->docStore().applyOverlayToDocumentP(
         {{"docType", type}, {"docId", id}, {"overlay", overlay}});
   }
-  /// A photo that can be shown, taken at that time. The overlay adds to it.
+  /// Adds a photo that can be shown, with this capture date. The overlay can add further fields.
+  /// Returns the photo's id.
   std::string addPhoto(std::string_view captureDate, const Table& overlay = {}) {
     std::string id = LkIdGenerator::uuidInLowercaseHex();
     write("asset", id,
@@ -95,7 +96,7 @@ struct CatalogFixture : sim::Simulated {
     if (!overlay.empty()) write("asset", id, overlay);
     return id;
   }
-  /// The data of a promise, once the world has run until then.
+  /// Runs the simulated world until the promise has resolved, and returns its data.
   Value dataOf(const auto& promise) {
     std::string text = outcomeOf(promise);
     EXPECT_TRUE(promise->isResolved() && promise->outcome().isData()) << text;

@@ -6,7 +6,7 @@ class ModuleRegistry;
 
 namespace CatalogModules {
 
-/// Adds what this folder has for others to find by name.
+/// Registers the modules and the worker of this folder.
 void addTo(ModuleRegistry& registry);
 
 }  // namespace CatalogModules

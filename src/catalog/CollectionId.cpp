@@ -8,7 +8,8 @@ namespace {
 
 using LkStringUtils::replaceAll;
 
-// Only where a field would break the id: all others are as they always were.
+// Only fields that would make the id ambiguous are escaped. All others stay as they are, so that
+// ids from earlier releases remain valid.
 constexpr std::string_view kTab = "%09";
 constexpr std::string_view kPercent = "%25";
 

@@ -1,11 +1,12 @@
 #pragma once
 
-// Names one collection of a view: a kind and further fields, with tabs between them.
+// The id of one collection in a view. Its text consists of a kind and further fields, separated by
+// tabs.
 //
 //   CollectionId::make({"date", "2013-01-30"});
 //   CollectionId::make({"date", "Lala", "2013-02-06", "2013-02-08", "lala"});
 //
-// Empty fields vanish. A tab or a "%" within a field is escaped.
+// Empty fields are left out. A tab or a "%" within a field is escaped.
 
 #include <string>
 #include <string_view>
@@ -17,7 +18,8 @@ struct CollectionId {
   explicit CollectionId(std::string_view id);
   static std::string make(std::initializer_list<std::string_view> fields);
 
-  /// One of the fields behind the kind, from 0; empty past the end.
+  /// Returns one of the fields after the kind, counted from 0. Returns an empty text if there are
+  /// fewer fields.
   std::string operator[](size_t field) const {
     return field < fields.size() ? fields[field] : std::string();
   }

@@ -22,7 +22,8 @@ bool joins(std::string_view earlierDay, const Entry& event) {
   return gap && *gap <= EventGrouping::kEventCoalesceThreshold;
 }
 
-/// During an import this is done again and again. A diagnostic utility says when to tell of it.
+/// Logs how long the grouping took, if a diagnostic utility wants that. During an import, days are
+/// grouped again and again.
 void tellTime(double seconds) {
   HxDiagnosticLog::makeEnhancedRequestP("shouldPrintImportMetricsP",
                                         {"makeDateQueryBuilder", seconds})
@@ -38,10 +39,10 @@ void tellTime(double seconds) {
 
 std::vector<Entry> EventGrouping::byDate(const Rows& rows) {
   const double begin = LkDate::timeNowForAnimation();
-  // An event that gets an earlier day moves to the end. It leaves a gap, so that nothing else
-  // moves.
+  // If an earlier day joins an event, the event moves to the end of the list. Its old entry stays
+  // behind as std::nullopt, so that the positions of the others don't change.
   std::vector<std::optional<Entry>> entries;
-  std::unordered_map<std::string, size_t> events;  // by name in lower case: the latest entry
+  std::unordered_map<std::string, size_t> events;  // position of each name's latest entry
   Log& log = eventsLog();
   for (auto [day, name, lower] : rows.as<std::string_view, std::string_view, std::string_view>()) {
     if (day.empty()) {

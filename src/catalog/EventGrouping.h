@@ -1,7 +1,8 @@
 #pragma once
 
-// Joins the days of an event. An event is a name that photos carry; its days belong together while
-// no more than six days lie between them. A name that begins with "~" never joins another day.
+// Joins days that belong to the same event. An event is a name that the user gives to photos. Two
+// of its days are joined if they are at most six days apart. A name that begins with "~" is never
+// joined.
 
 #include <string>
 #include <vector>
@@ -13,7 +14,7 @@ namespace talvo::EventGrouping {
 /// The largest gap between two days of one event.
 inline constexpr int kEventCoalesceThreshold = 6;
 
-/// A day without an event, whose name is then empty; or an event.
+/// One event with all its joined days; or a single day without an event, whose names are empty.
 struct Entry {
   std::string startDate;
   std::string endDate;
@@ -21,12 +22,13 @@ struct Entry {
   std::string eventNameLC = {};
 };
 
-// Rows of day, event name, and that name in lower case.
+// Both functions take rows of three columns: day, event name, and event name in lower case.
 
-/// Of days from the latest on, within a day those with an event first: an event stands at the place
-/// of its first day.
+/// Expects the latest day first, and within a day the rows with an event first. Returns the entries
+/// in this order; an event stands where its earliest day was.
 std::vector<Entry> byDate(const Rows& rows);
-/// Of events by their names, each from its latest day on. Gives them by name, as people sort.
+/// Expects rows sorted by event name, and for each event the latest day first. Returns the events
+/// in the alphabetical order of the user's language.
 std::vector<Entry> byEvent(const Rows& rows);
 
 }  // namespace talvo::EventGrouping

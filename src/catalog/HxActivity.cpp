@@ -21,7 +21,7 @@ std::string textAt(const Value& value) { return value.isText() ? std::string(val
 
 std::string userOf(const Table& event) { return textAt(derefOpt(event, "users", 1, "id")); }
 
-/// A list in which each is once: by its id, or by itself.
+/// A list without duplicates. Records are compared by their id.
 struct Gathered {
   void add(const Value& more) {
     if (!more.isTable()) return;
@@ -47,7 +47,7 @@ Table byName(const Table& users) {
   return Table::list(Args(sorted.data(), sorted.size()));
 }
 
-/// The latest event of a group, with the people and photos of all.
+/// Returns the item for a group: its latest event, with the users and photos of all its events.
 Table itemOf(const Table& events, const std::vector<size_t>& places) {
   Table item = events[places[0]].table().copy();
   Gathered users, photos;
@@ -63,10 +63,10 @@ Table itemOf(const Table& events, const std::vector<size_t>& places) {
   return item;
 }
 
-/// What an item has only while it is a candidate.
+/// The fields that an item only has until `rollUpActivity` has chosen between the groups.
 constexpr const char *kFit = "fit", *kPlaces = "usedIndices", *kWay = "rollupAlgorithm";
 
-/// A way of folding: events of a type that share a key.
+/// A rule for grouping: events of one type that have the same key and day belong together.
 struct Folding {
   const char* type;
   const char* name;
@@ -160,10 +160,10 @@ Table HxActivity::rollUpActivity(const Table& events, const DayOf& dayOf,
     candidates.insert(candidates.end(), made.items().begin(), made.items().end());
   }
 
-  // The largest choose first.
+  // Each event goes to the group with the highest score.
   std::ranges::stable_sort(candidates, std::greater(),
                            [](const Value& item) { return item.table()[kFit].number(); });
-  std::map<size_t, size_t> claims;  // candidates by the places that are theirs
+  std::map<size_t, size_t> claims;  // event's position -> its candidate
   for (size_t i = 0; i < candidates.size(); i++)
     for (auto [place, _] : candidates[i].table()[kPlaces].table())
       claims.emplace(static_cast<size_t>(place.number()), i);

@@ -1,13 +1,13 @@
 #pragma once
 
-// Folds what people did into items for a feed: all photos that one person added in a day are one
-// item, and so are all who like one photo. Where two ways of folding want the same event, the
-// larger group gets its place.
+// Groups events, which record what people did, into items for a feed. For example, all photos that
+// one person has added on a day are one item, and so are all likes of one photo. If an event fits
+// into several groups, it goes to the largest.
 //
 // An event is a record of `type` ("new asset", "new favorite", "new comment", "new asset in
 // album"), `date`, `bookmark`, `users` (a list of records with an `id`), `photos` (a list of ids),
-// and where they apply `yourPhotos`, `comment` and `album`. An item is the same, with an `id` that
-// stays while the item does.
+// and for some types `yourPhotos`, `comment` and `album`. An item has the same fields, and an `id`
+// that stays the same as long as the item's content does.
 
 #include <functional>
 #include <set>
@@ -16,14 +16,16 @@
 
 namespace talvo::HxActivity {
 
-/// The day to which an event belongs, by its date.
+/// Returns the day to which an event with this date belongs.
 using DayOf = std::function<std::string(const std::string& date)>;
-/// By the device's clock.
+/// Returns the day of a date in the device's time zone.
 std::string localDayOf(const std::string& date);
 
-// Ways of folding. Each gives one item for all events of its type that share a day and a person, or
-// a photo; with `fit`, the worth of the group, `usedIndices`, the places of its events as keys, and
-// `rollupAlgorithm`, the way. Groups of which all places are used already are left out.
+// Grouping functions. Each handles one type of event, and returns an item for all events that have
+// the same day and the same person, or the same day and photo. Until `rollUpActivity` has chosen
+// between them, items have further fields: `fit`, the group's score; `usedIndices`, whose keys are
+// the positions of the group's events in the list; and `rollupAlgorithm`, the name of the function.
+// Groups whose positions are all in `used` are left out.
 
 using Places = std::set<size_t>;
 using Way = Table (*)(const Table& events, const Places& used, const DayOf& dayOf);
@@ -37,14 +39,16 @@ Table rollUpAlbumAssetsByUserId(const Table& events, const Places& used = {},
 Table rollUpNewAssetsByUserId(const Table& events, const Places& used = {},
                               const DayOf& dayOf = &localDayOf);
 
-/// The worth of a group of n events is m * n + b, by the type. Raises an Error for another one.
+/// A group of n events has the score m * n + b.
 struct Coefficients {
   int m;
   int b;
 };
+/// Returns the coefficients for a type of event. Raises an Error for an unknown type.
 Coefficients activityCoefficients(std::string_view type);
 
-/// The events are a list, the latest first.
+/// Returns the items of the feed for a list of events, latest first. Groups with a higher score are
+/// formed first.
 Table rollUpActivity(const Table& events, const DayOf& dayOf = &localDayOf,
                      std::initializer_list<Way> ways = {
                          &rollUpFavoritesByUserId, &rollUpFavoritesByPhotoId,

@@ -8,7 +8,7 @@ namespace talvo {
 namespace {
 
 struct HxActivityTest : sim::Simulated {
-  /// Events as "TYPE USER PHOTO", an hour apart, the latest first.
+  /// Returns a list of events, an hour apart, latest first. Each is given as "TYPE USER PHOTO".
   static Table eventsOf(std::initializer_list<const char*> events) {
     Table list;
     int hour = 23;

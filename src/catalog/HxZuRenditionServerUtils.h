@@ -1,10 +1,11 @@
 #pragma once
 
-// How recently the files in a catalog's caches were used, so that purging begins with the oldest.
-// (Pictures come from media/HxZuRenditionServer.h.) Time is counted in epochs: the current one ends
-// when the files that were used in it add up to a limit.
+// Records how recently the files in a catalog's caches were used, so that the oldest are purged
+// first. (Pictures come from media/HxZuRenditionServer.h.) Time is counted in epochs: the current
+// one ends when the files that were used in it reach a total size.
 //
-// Using a file moves its record into the current epoch; that costs at most one write an epoch.
+// Using a file moves its record into the current epoch. This costs at most one write per file and
+// epoch.
 
 #include <optional>
 
@@ -12,19 +13,22 @@
 
 namespace talvo::HxZuRenditionServerUtils {
 
-/// The current epoch: a number from 1 on; absent until the index has answered. (ZuEpoch.h has that
-/// of an open catalog.)
+/// The number of the current epoch, from 1 on. Absent until the index has answered. For an open
+/// catalog, use ZuEpoch.h.
 Behavior<Value> cacheEpochB(HxIndexStore& index);
 
-/// Under which relation the service has a rendition of an asset, such as "/rels/master"; and
-/// whether that is a "thumbnail", a "preview" or a "master". Nothing for other names.
+/// Returns the link relation of a rendition in the service's documents, such as "/rels/master".
+/// Returns std::nullopt for an unknown rendition.
 std::optional<std::string> zuLinkNameForRenditionName(std::string_view renditionName);
+/// Returns whether a rendition is a "thumbnail", a "preview" or a "master". Returns std::nullopt
+/// for an unknown rendition.
 std::optional<std::string_view> renditionKindForRenditionName(std::string_view renditionName);
 
-/// Thumbnails don't count: they are never purged by age.
+/// Returns whether the use of this rendition is recorded. Thumbnails are never purged by age, so
+/// theirs isn't.
 bool shouldTouchRendition(std::string_view renditionName);
-/// Notes in the asset's document that the file was used now. The name is that of its record, such
-/// as "preview" or "original".
+/// Records in the asset's document that a cached file was used in the current epoch.
+/// `renditionName` is the name of the file's record there, such as "preview" or "original".
 void touchRendition(Catalog& catalog, std::string_view assetId, std::string_view renditionName);
 
 }  // namespace talvo::HxZuRenditionServerUtils

@@ -1,7 +1,8 @@
 #pragma once
 
-// The parts of ZuCatalogIndexDefinitions: tables with the further indexes that their readers need.
-// indexstore/HxIndexStoreSchema.h says how to declare one, and what to do when its map changes.
+// The tables of ZuCatalogIndexDefinitions.h, in four groups, with the SQL indexes that their
+// queries need. indexstore/HxIndexStoreSchema.h says how to declare a table, and what to do when
+// its `map` function changes.
 
 #include <string_view>
 #include <vector>
@@ -21,12 +22,13 @@ Definition ofTags();       ///< tags
 Definition ofTransfers();  ///< what has to be sent, fetched or purged, and what was imported
 Definition ofSharing();    ///< albums, spaces, comments and activity
 
-// What several maps ask of a document.
+// Helpers for `map` functions, which make a table's rows from a document.
 
 inline bool isLive(const Table& document, std::string_view type) {
   return Document::typeOf(document) == type && !Document::isDeleted(document);
 }
-/// Whether it is an asset that can be shown: there is a thumbnail, here or on the service.
+/// Returns whether the document is an asset that can be shown: there is a thumbnail, on this device
+/// or on the service.
 bool hasThumbnail(const Table& document);
 
 }  // namespace talvo::IndexTables

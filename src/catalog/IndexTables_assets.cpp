@@ -33,7 +33,7 @@ std::optional<int> contentTypeNumber(const Table& asset) {
   try {
     return HxZuContentTypes::getContentTypeNumberRangeForSubType(subtype.in(asset)).lowest;
   } catch (const Error&) {
-    return std::nullopt;  // a kind of which this release knows nothing
+    return std::nullopt;  // a type that only later releases know
   }
 }
 
@@ -111,7 +111,8 @@ IndexTables::Definition IndexTables::ofAssets() {
               "CREATE INDEX coreInfo_eventDateTrackContents ON coreInfo( displayDate, eventName, "
               "eventNameLC, captureDate )",
               "CREATE INDEX coreInfo_importedBy ON coreInfo( importedBy, captureDate, docId )",
-              // All that the grid shows, in its order: so it never looks into the table.
+              // Has all columns of the grid in the grid's order, so that its query never reads the
+              // table.
               "CREATE INDEX coreInfo_grid ON coreInfo( captureDate DESC, docId, aspectRatio, "
               "thumbnailMD5, favoritedCount, contentType, duration, displayDate, timestamp, "
               "copyTimestamp )"}};

@@ -38,7 +38,7 @@ void mapAlbumAsset(const Table& document, Emit& emit) {
   }
 }
 
-/// The map of a table that ties something to a space.
+/// Returns the `map` function of a table that lists which photos or albums belong to a space.
 auto mapOfSpace(Text type, const Field<Text>& member) {
   return [type, &member](const Table& document, Emit& emit) {
     if (!isLive(document, type)) return;
@@ -59,7 +59,8 @@ void mapComment(const Table& comment, Emit& emit) {
   using namespace CommentFields;
   if (Document::typeOf(comment) != Document::kComment) return;
   if (Document::isDeleted(comment)) {
-    // Sync has to know whose word it is. Without a photo nobody else finds the row.
+    // The sync needs to know who deleted the comment. Without a photo's id, no other query finds
+    // this row.
     const auto user = deletedBy.in(comment);
     if (user && Document::metadataUploadStatus.in(comment) != "uploaded")
       emit(Value(), Value(), Value(), Value(), Value(), Value(), Value(), *user);
@@ -101,7 +102,7 @@ IndexTables::Definition IndexTables::ofSharing() {
                   .map = &mapAlbums},
                  {.sql = "CREATE TABLE album_asset( assetId, userId, albumId, updateTimeStamp )",
                   .map = &mapAlbumAsset},
-                 {.tableName = "space_asset",  // as indexes of earlier releases have it
+                 {.tableName = "space_asset",  // declared as in earlier releases
                   .fields = {"spaceId", "assetId", "updateTimeStamp"},
                   .map = mapOfSpace(Document::kSpaceAsset, SpaceFields::asset)},
                  {.sql = "CREATE TABLE space_album( spaceId, albumId, updateTimeStamp )",

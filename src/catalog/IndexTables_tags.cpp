@@ -14,11 +14,11 @@ constexpr Text kKeyword = "k";
 constexpr Text kPerson = "p";
 constexpr Text kPlace = "g";
 
-/// Of a list of places so many names count: n names make n tags that together grow with the square
-/// of n, and captions come from others.
+/// The number of place names that are used of one list. n names make n tags, whose total length
+/// grows with the square of n, and other members can write such lists into captions.
 constexpr size_t kMostPlaces = 20;
 
-// The bytes of characters beyond ASCII belong to words.
+// These only know ASCII. All bytes of other characters count as parts of words.
 constexpr bool isSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 constexpr bool isControl(char c) { return (c >= 0 && c < ' ') || c == 127; }
 constexpr bool isPunctuation(char c) {
@@ -48,7 +48,7 @@ class Tags {
         if (tag != "_replace") add(kind, tag.toText());
   }
 
-  /// #sunset and #"golden hour".
+  /// Adds the hashtags in a text, such as #sunset and #"golden hour", as keywords.
   void addHashtags(Text text) {
     for (size_t at = text.find('#'); at != text.npos; at = text.find('#', at + 1)) {
       auto ends = [](char c) {
@@ -67,8 +67,8 @@ class Tags {
     }
   }
 
-  /// Names from the broadest place to the narrowest; an absent one has no tag of its own. False
-  /// when there is none.
+  /// Adds a tag for each place in a list that goes from the broadest place to the narrowest. An
+  /// absent name gets no tag of its own. Returns false if there was no place.
   bool addPlaces(const std::vector<Text>& names) {
     std::string shown, key;
     bool hasAny = false;
@@ -89,7 +89,7 @@ class Tags {
   std::set<std::pair<Text, std::string>> known_;
 };
 
-/// What is in `place.details`: each that isn't a text is absent.
+/// Returns the place names in `place.details`. Values that aren't texts become absent names.
 std::vector<Text> placeNamesOf(const Table& places) {
   std::vector<Text> names;
   for (auto [place, name] : places) {
@@ -100,7 +100,8 @@ std::vector<Text> placeNamesOf(const Table& places) {
   return names;
 }
 
-/// The address behind "@ " in a text, the broadest place first: "@ Port Ely, Norland".
+/// Returns the places in an address that follows "@ " in a text, such as "@ Port Ely, Norland". The
+/// broadest place comes first.
 std::vector<Text> mentionedPlaces(Text text) {
   size_t at = text.find('@');
   while (at != text.npos && (at + 1 == text.size() || !isSpace(text[at + 1])))
@@ -112,7 +113,7 @@ std::vector<Text> mentionedPlaces(Text text) {
   text = withoutTail(text.substr(0, std::ranges::find_if(text, ends) - text.begin()));
 
   std::vector<Text> names;
-  while (!text.empty()) {  // the broadest is the last
+  while (!text.empty()) {  // from the end, where the broadest place is
     size_t comma = text.rfind(',');
     Text name = comma == text.npos ? text : text.substr(comma + 1);
     text = comma == text.npos ? Text() : text.substr(0, comma);

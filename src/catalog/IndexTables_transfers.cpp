@@ -19,11 +19,11 @@ Log& uploadLog() { return LkLogging::log("ZuCatalogIndexDefinitions::uploadStatu
 Log& cacheLog() { return LkLogging::log("ZuCatalogIndexDefinitions::cacheReferences"); }
 Log& originalsLog() { return LkLogging::log("ZuCatalogIndexDefinitions::missingOriginals"); }
 
-/// Only the overlay store keeps an upload status: in the slot store every document would count as
-/// unsent.
+/// Returns whether the document is from the overlay store. The slot store keeps no upload status,
+/// so all its documents would count as not uploaded.
 bool hasUploadStatus(const Table& document) { return !document["_docType"].isAbsent(); }
 
-// What has still to be sent.
+// The tables of documents that have to be uploaded.
 
 int uploadOrder(Text type, Text status) {
   using namespace HxZuSyncConstants;
@@ -52,7 +52,8 @@ void mapUploadStatus(const Table& document, Emit& emit) {
        Document::uploadWave.in(document).value_or(1));
 }
 
-/// Whether all that makes up an asset is on the service in some version.
+/// Returns whether the service has the asset's original, thumbnails and preview, possibly of an
+/// earlier version.
 bool isOnService(const Table& asset) {
   using namespace AssetFields;
   for (const Link* link : {&masterLink, &thumbnailLink, &thumbnail2xLink, &previewLink})
@@ -60,7 +61,8 @@ bool isOnService(const Table& asset) {
   return true;
 }
 
-// Whether a file is still to be fetched, to be kept among the documents.
+// These return whether a file has to be downloaded to the documents folder. A file in the caches
+// folder doesn't count, since it may be purged.
 bool lacksOriginal(const Table& asset) {
   return !AssetFields::originalFilePath.in(asset) ||
          AssetFields::original.isInCacheFolder.in(asset).value_or(false);
@@ -94,7 +96,7 @@ void mapUploadStatusForView(const Table& asset, Emit& emit) {
     emit(status, Document::typeOf(asset), captureDate.in(asset), device, status + device);
 }
 
-// What was imported before.
+// The tables of earlier imports.
 
 void mapImportSource(const Table& asset, Emit& emit) {
   if (!isLive(asset, Document::kAsset)) return;
@@ -111,7 +113,7 @@ void mapAutoImportLog(const Table& entry, Emit& emit) {
   if (digest || url) emit(digest, url);
 }
 
-// What the caches hold.
+// The tables of cached files.
 
 struct Reference {
   const char* name;
@@ -132,7 +134,7 @@ void emitReference(const Table& document, const Reference& reference, Emit& emit
                    reference.hasUploaded);
 }
 
-/// A stored path as the device has it now.
+/// Returns the path in a field, corrected if the app's folders have moved.
 std::optional<std::string> pathIn(const Table& document, const Field<Text>& field) {
   auto path = field.in(document);
   return path ? std::optional(checkAndCorrectLocalPath(std::string(*path))) : std::nullopt;
@@ -161,7 +163,7 @@ void mapCacheReferences(const Table& document, Emit& emit) {
   rendition(AssetPicture::kThumbnail2x, 48'000);
   rendition(AssetPicture::kPreview, 150'000);
   file("original", original, originalFilePath, 20'000'000, AssetPicture::isOriginalSent(document));
-  // It came from the service.
+  // The latest original was downloaded, so the service has it.
   file("latestOriginal", latestOriginal, latestOriginalFilePath, 1'000'000, true);
 }
 
@@ -172,7 +174,7 @@ void mapRenditionReferences(const Table& asset, Emit& emit) {
     if (auto key = rendition->md5.in(asset)) emit(key);
 }
 
-// Which originals are here, or should be.
+// The tables of originals that are on this device, or should be.
 
 void mapMissingOriginals(const Table& asset, Emit& emit) {
   using namespace AssetFields;
@@ -208,7 +210,8 @@ void mapOriginalsInDocuments(const Table& asset, Emit& emit) {
 }  // namespace
 
 IndexTables::Definition IndexTables::ofTransfers() {
-  // What is lost is looked for by the device that imported it: so its name decides, too.
+  // An asset's status also depends on this device's name: the device that imported an original
+  // looks for it if it is lost. If the name changes, the tables are filled again.
   const std::string version = "2 " + Universe::current().process().use<LkDeviceUtils>().deviceName;
   return {
       .tables =
@@ -232,7 +235,7 @@ IndexTables::Definition IndexTables::ofTransfers() {
                    "latestOriginalFilePath )",
             .map = &mapOriginalsInDocuments}},
       .indexes = {
-          // The order in which documents are sent, and that of memberships.
+          // For the order in which documents and album memberships are uploaded.
           "CREATE INDEX zuUploadStatus_queue ON zuUploadStatus( uploadOrder, uploadWave, "
           "zuUploadStatus, captureDate DESC, validRev )",
           "CREATE INDEX zuUploadStatus_memberships ON zuUploadStatus( docType, albumId, "
@@ -251,7 +254,7 @@ IndexTables::Definition IndexTables::ofTransfers() {
           "docId )",
           "CREATE INDEX nonOriginalsCacheReferences_md5 ON nonOriginalsCacheReferences( md5 )",
           "CREATE INDEX missingOriginals_index ON missingOriginals( photoId, missingInZu )",
-          // The next one to fetch.
+          // To find the next original to download.
           "CREATE INDEX missingOriginals_next ON missingOriginals( missingInZu, captureDate, docId "
           ")",
           "CREATE INDEX currentOriginalsInDocuments_index ON currentOriginalsInDocuments( photoId "

@@ -1,6 +1,6 @@
 #pragma once
 
-// Live queries of a catalog's index, as screens show them.
+// Helpers that convert the answers of live queries for screens.
 
 #include <optional>
 
@@ -8,7 +8,8 @@
 
 namespace talvo {
 
-/// Follows a query, and closes it. `read` gets the rows; nothing until the index has answered.
+/// Returns a behaviour of what `read` makes of the query's rows. `read` gets std::nullopt until the
+/// index has answered. Closing the result closes the query.
 template <class... T, class F>
 Behavior<T...> mapRowsB(const Behavior<Rows>& query, F read) {
   return Behavior<T...>(AnyBehavior(query->get()->closingMapB([read](Value answer) {
@@ -17,7 +18,8 @@ Behavior<T...> mapRowsB(const Behavior<Rows>& query, F read) {
   })));
 }
 
-/// A column of the first row; absent until there is one.
+/// Returns the value of one column in the first row. Absent until the index has answered, and while
+/// there are no rows.
 inline Behavior<Value> firstValueB(const Behavior<Rows>& query, size_t column = 0) {
   return mapRowsB<Value>(query, [column](const std::optional<Rows>& rows) {
     return rows ? (*rows)[0].value(column) : Value();

@@ -15,12 +15,13 @@ HttpResult PhotoFiles::downloadP(Catalog& catalog, std::string url, Progress pro
   const HttpDownload download = catalog.zuUser().getP(
       ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl()),
       {.wantDownloadProgress = true});
-  // Nobody else holds it.
+  // Keeps this behaviour until the download has ended.
   const Behavior news = download.progressB->onDataB(
       [progress](double received, double total) { progress.set(received, total); });
   const ServiceAnswer answer = co_await settled(download);
   ZuCatHelperFns::processHttpRequestResult(catalog, answer);
-  // Some networks answer everything with a page of their own, and it would be kept for good.
+  // Some networks answer every request with a web page of their own. Such a page would be kept as
+  // the photo's file.
   if (answer.isData() && (answer.body().as<DataBlob>()->view().empty() ||
                           HxHttpClient::responseMatchesContentType(answer.info(), "text/html")))
     co_return Outcome::error("Something else came in place of the photo");

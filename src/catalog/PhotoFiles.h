@@ -1,7 +1,7 @@
 #pragma once
 
-// What originals and proxies have in common: large files of photos, which lie in the catalog's
-// folders (ZuFilePaths.h) or have to come from the service first.
+// Helpers for originals and proxies. These are large files of photos, which are either in the
+// catalog's folders on this device (ZuFilePaths.h) or have to be downloaded first.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -9,24 +9,27 @@ namespace talvo::PhotoFiles {
 
 enum class Where : uint8_t { onDevice, anywhere };
 
-/// Bytes that have come, and how many there will be; 0 and 1 before a download.
+/// The number of bytes that have been downloaded, and the size of the file. 0 and 1 before the
+/// download starts.
 using Progress = Variable<double, double>;
 
-/// A file that somebody has asked for.
+/// The path of a requested file, and the progress of its download.
 struct Wanted {
-  /// Its path; absent for an unknown photo, and when the file would have to be downloaded but only
-  /// one on this device is asked for.
+  /// Absent if the photo is unknown, or if the file isn't on this device and `Where::onDevice`
+  /// forbids a download.
   Promise<Value> pathP;
   Behavior<double, double> progressB;
 };
 
-/// What the service has at an address, which may begin with "/".
+/// Downloads a file from the service. The URL may be relative. Fails if the response is empty or a
+/// web page instead of a file.
 HttpResult downloadP(Catalog& catalog, std::string url, Progress progress);
 
-/// The place of a file of that photo in a folder of originals. An ending such as "_proxy.dng" takes
-/// the place of the extension.
+/// Returns the path for a file of the photo in `folder`, one of the two folders for originals.
+/// `ending`, such as "_proxy.dng", replaces the file's extension.
 std::string pathIn(const std::string& folder, const Table& photo, std::string_view ending = {});
-/// Writes a file there, or beside one that is there already. Gives its path.
+/// Saves a file. If there is one at this path already, saves the new one beside it under another
+/// name. Returns the path.
 Outcome save(const DataBlob& bytes, const std::string& path);
 
 }  // namespace talvo::PhotoFiles

@@ -16,7 +16,7 @@ PhotoQuery& PhotoQuery::in(const PhotoScope& scope) {
   const bool seesCoreInfo = table_ == "coreInfo" || joins_.find("JOIN coreInfo") != joins_.npos;
   if (!scope.filter.empty() && !seesCoreInfo)
     join("coreInfo ON " + table_ + ".docId == coreInfo.docId");
-  // No join: two devices may have put a photo into the album.
+  // With a join, a photo that two devices have put into the album would appear twice.
   if (!scope.albumId.empty())
     where(table_ + ".docId IN ( SELECT assetId FROM album_asset WHERE albumId == ? )",
           scope.albumId);

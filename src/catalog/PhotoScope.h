@@ -1,6 +1,6 @@
 #pragma once
 
-// Which photos of a catalog are meant, and the SQL that finds them in its index:
+// A selection of a catalog's photos, and the SQL query that finds them in its index:
 //
 //   PhotoQuery query("coreInfo.docId", "coreInfo");
 //   query.where("coreInfo.importedBy == ?", userId).in(scope).end("ORDER BY captureDate");
@@ -13,7 +13,8 @@
 namespace talvo {
 
 struct PhotoScope {
-  /// Empty for the whole catalog. Also "favorites", and "favorites" followed by a user's id.
+  /// The album's id; empty for the whole catalog. "favorites" means all photos that somebody likes,
+  /// and "favorites" followed by a user's id those that this user likes.
   std::string albumId = {};
   /// Names of filters (ZuCatCollectionFilters.h).
   std::vector<std::string> filter = {};
@@ -21,10 +22,10 @@ struct PhotoScope {
 
 class PhotoQuery {
  public:
-  /// The table is one of the index, with a photo's id as `docId`.
+  /// The table is one of the index, with the photo's id in the column `docId`.
   PhotoQuery(std::string_view columns, std::string_view table);
 
-  /// For a "?" among the columns.
+  /// Adds the value of a "?" in `columns`. Has to be called before `where`.
   PhotoQuery& argument(const Value& value) {
     arguments_.push(value);
     return *this;
@@ -37,7 +38,7 @@ class PhotoQuery {
     return *this;
   }
   PhotoQuery& in(const PhotoScope& scope);
-  /// Grouping, order and limit.
+  /// Sets the end of the query: GROUP BY, ORDER BY, LIMIT.
   PhotoQuery& end(std::string_view sql);
 
   std::string sql() const { return select_ + joins_ + terms_ + end_; }

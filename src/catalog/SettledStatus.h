@@ -1,13 +1,14 @@
 #pragma once
 
-// A status that shows only once it has lasted a while, so that screens don't flicker.
+// Delays changes of a status, so that screens don't flicker.
 
 #include "reactive/LkReactive.h"
 
 namespace talvo {
 
-/// Follows a behaviour: what is true shows after so many seconds without a change, and goes so many
-/// others after it has ended. It begins with the present value, and closes the behaviour.
+/// Returns the status of `raw` with a delay. A true value is shown when it hasn't changed for
+/// `secondsUntilShown`. It becomes absent when `raw` has been false or absent for
+/// `secondsUntilGone`. The first value is shown immediately. Closing the result closes `raw`.
 Behavior<Value> settledB(const AnyBehavior& raw, double secondsUntilShown, double secondsUntilGone);
 
 }  // namespace talvo

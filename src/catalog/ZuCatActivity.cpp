@@ -20,14 +20,14 @@ using Text = std::string_view;
 constexpr const char* kWorker = "ZuCatActivityImp";
 constexpr double kCalm = 5;
 
-/// The rows of the four sources below, packed, in their order.
+/// The rows of one source (see `kSources`), packed.
 using Block = Ref<DataBlob>;
 constexpr Ask<Table(Text userId, Block favorites, Block assets, Block albumAssets, Block comments)>
     kProcessActivity{"processActivity"};
 
-/// Where activity is found. Each row begins with a photo, who did it, and when.
+/// A query for one type of activity. Its first three columns are the photo, the user and the time.
 struct Source {
-  const char* user;  // the columns that tell
+  const char* user;  // column of the user
   const char* date;
   const char* columns;
   const char* table;
@@ -44,7 +44,8 @@ constexpr Source kSources[] = {
      "author_last_name, author_full_name, author_id",
      "comment INNER JOIN coreInfo ON assetId == coreInfo.docId"}};
 
-/// The date up to which every source has at most the limit; "" when all have less.
+/// Returns the SQL query for the date from which on the feed shows events: each source has at most
+/// `limit` later events. The date is "" if all sources have fewer.
 std::string cutoffQuery() {
   std::string sql;
   for (const Source& source : kSources)
@@ -62,7 +63,7 @@ Behavior<Rows> rowsB(Catalog& catalog, const Source& source, const std::string& 
       {catalog.zuUserId(), fromDay}, {.calm = kCalm});
 }
 
-/// Gives the people of the items their names, as the catalog knows them.
+/// Adds the names of the users to the items, from the catalog's list of users.
 Table named(const Table& items, const Value& users) {
   if (!users.isTable()) return items;
   std::map<std::string, Table> byId;
@@ -88,8 +89,8 @@ Table named(const Table& items, const Value& users) {
   return result;
 }
 
-/// The feed of a catalog. One request at a time is on its way to the worker; what changes meanwhile
-/// is sent after it.
+/// The feed of a catalog. Only one request is sent to the worker at a time. If rows change
+/// meanwhile, the latest are sent after it.
 class Feed final : public Closeable {
  public:
   Feed(Catalog& catalog, int limit) : userId_(catalog.zuUserId()) {
@@ -108,7 +109,7 @@ class Feed final : public Closeable {
                   Ref<Catalog> open = catalog.lock();
                   if (!Parameter<Rows>::fits(answer) || !open)
                     return LkReactive::constantB({HxUnknown::value()});
-                  // Days are compared as UTC, like the stamps.
+                  // The day in UTC, like the times in the index.
                   const std::string day(Parameter<Rows>::read(answer)[0].text(0).substr(0, 10));
                   Values sources;
                   for (const Source& source : kSources) sources.push(rowsB(*open, source, day));
@@ -121,7 +122,7 @@ class Feed final : public Closeable {
           return items.isTable() ? Value(named(items.table(), users)) : items;
         },
         inputs));
-    // With the last who shows it, all of it ends.
+    // The feed closes when nobody shows it any more.
     (*named_).addCloseAction([self = Weak(this)] {
       if (self) self.get()->close();
     });
@@ -181,7 +182,8 @@ struct Days final : ModuleState {
   HxActivity::DayOf dayOf = &HxActivity::localDayOf;
 };
 
-/// Twelve hours ahead of UTC, wherever the device is.
+/// The day in a time zone twelve hours ahead of UTC, so that tests don't depend on the device's
+/// time zone.
 std::string testDayOf(const std::string& date) {
   constexpr double kHalfADay = 12 * 60 * 60;
   const auto later =

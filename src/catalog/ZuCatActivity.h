@@ -1,8 +1,7 @@
 #pragma once
 
-// What the other people of a catalog did lately: photos that they added, liked, commented on or put
-// into albums, the latest first. HxActivity.h describes the items. All of it is worked out on a
-// worker of its own.
+// The feed of a catalog: photos that its other users have recently added, liked, commented on or
+// put into albums, latest first. HxActivity.h describes the items. They are computed on a worker.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -12,11 +11,12 @@ class ModuleRegistry;
 
 namespace ZuCatActivity {
 
-/// A list; unknown at first. The limit says how far back it goes: to the day of the event of that
-/// number, of the kind that has most. All who ask share one feed, with the limit of the first.
+/// The items of the feed, as a list; unknown until they have been computed. The feed leaves out
+/// older days, so that it has at most about `limit` events of each type. All callers share one
+/// feed, which uses the limit of the first call.
 Behavior<Table> activityB(Catalog& catalog, int limit = 300);
 
-/// Up to which item's `bookmark` the user has seen it, on any device.
+/// The `bookmark` of the latest item that the user has seen. All devices of the user share it.
 Running<void> setActivityBookmarkP(Catalog& catalog, std::string_view bookmark);
 Behavior<Value> activityBookmarkB(Catalog& catalog);
 

@@ -15,7 +15,7 @@ using CatalogDocuments::editP;
 constexpr const char* kInvitation =
     "SELECT docId FROM space_user WHERE spaceId == ? AND userEmail == ?";
 
-/// The document of somebody's invitation; empty when there is none.
+/// Resolves with the id of the document that invites this address. Empty if there is none.
 Promise<std::string> invitationP(Catalog& catalog, std::string space, std::string address) {
   const Outcome found =
       co_await settled(catalog.indexStore().queryP(kInvitation, {space, address}));

@@ -1,18 +1,20 @@
 #pragma once
 
-// Who may see a shared album, and whether they may download its photos. (ZuCatSharing.h shares it.)
-// These change documents, so they work offline; invitations stay on this device.
+// Settings of a shared album: who may see it, and whether they may download its photos.
+// (ZuCatSharing.h shares an album.) These functions change documents, so they work offline.
+// Invitations aren't sent to the service; they are only stored on this device.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatAlbumSharing {
 
-/// Shares the album first, if it isn't yet. The e-mail addresses are a list.
+/// Invites people to an album, by a list of e-mail addresses. Shares the album first if needed.
 Running<void> inviteUsersToAlbumP(Catalog& catalog, std::string albumId, Table emails,
                                   std::optional<std::string> subtype = {});
 Running<void> removeUsersFromAlbumP(Catalog& catalog, std::string albumId, Table emails);
 
-// Settings of what is shared: ("error", "AlbumNotShared") and absent for other albums.
+// If the album isn't shared, setting any of these fails with "AlbumNotShared", and reading it gives
+// an absent value.
 
 Running<void> setRequireLoginForAlbumP(Catalog& catalog, std::string_view albumId, bool isRequired);
 Running<void> setAllowDownloadsForAlbumP(Catalog& catalog, std::string_view albumId,

@@ -47,7 +47,7 @@ void checkText(Text text, const char* operation, const char* what) {
                 " must be a non-empty string");
 }
 
-/// An overlay with which the album counts as changed now.
+/// Adds the present time to an overlay as the time of the album's last change.
 Table touched(Table overlay = {}) {
   AlbumFields::localUpdateTime.set(overlay, LkDate::timeInIso8601Format());
   return overlay;
@@ -57,8 +57,9 @@ Log& log() { return LkLogging::log("ZuCatalogService :: albums "); }
 
 std::string favoritesOf(Catalog& catalog) { return "favorites" + catalog.zuUserId(); }
 
-/// A list that all share. The query goes through all memberships, so it ends with the last who
-/// shows the list; whoever shows it again begins with the latest answer.
+/// Returns a list of albums that all callers share. The query is slow, since it reads all album
+/// memberships. So it ends when nobody shows the list any more. When the list is shown again, it
+/// starts with the last answer from the cache.
 template <class F>
 Behavior<Table> listB(Catalog& catalog, Behavior<Table>& shared, const char* sql,
                       const char* message, F entry) {
@@ -75,7 +76,7 @@ Behavior<Table> listB(Catalog& catalog, Behavior<Table>& shared, const char* sql
 
 constexpr const char* kOfThisName = "SELECT 1 FROM albums WHERE nameLC == ? AND id != ? LIMIT 1";
 
-/// Whether another album has the name.
+/// Resolves with whether an album other than `ownId` has this name.
 Promise<bool> isTakenP(Catalog& catalog, std::string name, std::string ownId) {
   const Outcome found = co_await settled(
       catalog.indexStore().queryP(kOfThisName, {LkStringUtils::lower(name), ownId}));
@@ -87,13 +88,14 @@ Promise<void> checkExistsP(Catalog& catalog, std::string albumId) {
   if (!exists) co_await Outcome::error("invalidAlbum");
 }
 
-// CROSS JOIN looks up each id; else SQLite goes through all ids for each photo in the album.
+// CROSS JOIN makes SQLite look up each id. Otherwise it goes through all ids for each photo in the
+// album.
 constexpr const char* kMemberships = R"(
     SELECT assetId, album_asset.docId FROM TEMP_ids
     CROSS JOIN album_asset ON assetId == TEMP_ids.docId
     WHERE albumId == ?)";
 
-// The changes, each in its turn.
+// These changes run one after another.
 
 Promise<std::string> createP(Catalog& catalog, std::string name, Duplicates duplicates) {
   const bool isTaken = co_await isTakenP(catalog, name, "");
@@ -131,13 +133,13 @@ Promise<Table> addP(Catalog& catalog, std::string albumId, Table assetIds) {
 
 Promise<void> removeP(Catalog& catalog, std::string albumId, Table assetIds) {
   co_await checkExistsP(catalog, albumId);
-  // All of them: several devices may have added the same photo.
+  // A photo may have several memberships, if several devices have added it. Deletes all of them.
   const Rows members = co_await catalog.indexStore().queryP(kMemberships, {albumId}, assetIds);
   Table edits;
   std::set<Text> removed;
   for (auto [asset, membership] : members.as<Text, Text>()) {
     Table overlay{{"_deleted", true}};
-    // The upload has to know what the membership was.
+    // The upload of a deleted membership needs both ids.
     AlbumAssetFields::localAlbum.set(overlay, albumId);
     AlbumAssetFields::localAsset.set(overlay, asset);
     edits.append(editOf(Document::kAlbumAsset, membership, overlay));
@@ -152,7 +154,7 @@ Promise<void> removeP(Catalog& catalog, std::string albumId, Table assetIds) {
 }
 
 Running<void> deleteP(Catalog& catalog, std::string albumId) {
-  // Most albums aren't shared.
+  // Fails if the album isn't shared, which is no error here.
   (void)co_await settled(ZuCatSharing::unshareAlbumP(catalog, albumId));
   co_await editP(catalog, Document::kAlbum, albumId, {{"_deleted", true}});
 }
@@ -193,7 +195,7 @@ Running<void> ZuCatAlbums::deleteAlbumP(Catalog& catalog, Text albumId) {
   return deleteP(catalog, std::string(albumId));
 }
 
-// What is in them.
+// The photos in albums.
 
 Running<Table> ZuCatAlbums::addAssetsToAlbumP(Catalog& catalog, Text albumId,
                                               const Table& assetIds) {
@@ -296,7 +298,7 @@ Behavior<bool> ZuCatAlbums::isValidAlbumB(Catalog& catalog, Text albumId) {
                         [](const std::optional<Rows>& rows) { return rows && !rows->empty(); });
 }
 
-// The chosen one, if it is in the album.
+// The chosen cover comes first if it is in the album, then the latest photo.
 constexpr const char* kCover = R"(
     SELECT assetId FROM album_asset
     INNER JOIN coreInfo ON assetId == coreInfo.docId
@@ -310,7 +312,8 @@ Behavior<Value> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
       ->closingMapSwitchB([catalog = Weak(&catalog), id](Value cover) -> Behavior<Value> {
         Ref<Catalog> open = catalog.lock();
         if (!open) return Behavior<Value>(LkReactive::constantB());
-        // Until it is known, it isn't that there is none.
+        // Has no value until the index has answered: an absent value would mean that the album is
+        // empty.
         const AnyBehavior asset =
             open->indexStore()
                 .queryB(kCover, {id, cover.isText() ? cover : ""})

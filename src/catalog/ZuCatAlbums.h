@@ -1,9 +1,10 @@
 #pragma once
 
-// Albums, and what is in them. No two have names that differ only in case, unless somebody insists.
+// Albums and the photos in them. Two albums can't have names that are equal except for case, unless
+// the caller allows it.
 //
-// Each user also has the album of the photos that they like: its id is "favorites" followed by the
-// user's id. It can be shown like any other, and photos can be taken out of it.
+// Each user also has an album of the photos that this user likes. Its id is "favorites" followed by
+// the user's id. It can be shown like any other album, and photos can be removed from it.
 //
 // An empty name or id raises an Error.
 
@@ -13,44 +14,47 @@ namespace talvo::ZuCatAlbums {
 
 enum class Duplicates : bool { refused, allowed };
 
-/// Gives the album's id, or ("error", "NameExists").
+/// Resolves with the id of the new album. Fails with "NameExists" if the name is taken.
 Running<std::string> createAlbumP(Catalog& catalog, std::string_view name,
                                   Duplicates duplicates = Duplicates::refused);
-/// Or ("error", "NameExists", name).
+/// Fails with ("error", "NameExists", name) if another album has this name.
 Running<void> renameAlbumP(Catalog& catalog, std::string_view albumId, std::string_view name,
                            Duplicates duplicates = Duplicates::refused);
-/// Moves the album up in the list by date.
+/// Moves the album to the top of the list by date.
 Running<void> touchAlbumP(Catalog& catalog, std::string_view albumId);
-/// Its photos stay in the catalog.
+/// Deletes an album and ends its sharing. Its photos stay in the catalog.
 Running<void> deleteAlbumP(Catalog& catalog, std::string_view albumId);
 
-/// Gives the ids of those that weren't in the album before; ("error", "invalidAlbum") for one that
-/// doesn't exist.
+/// Resolves with the ids of the photos that weren't in the album before. Fails with "invalidAlbum"
+/// if the album doesn't exist.
 Running<Table> addAssetsToAlbumP(Catalog& catalog, std::string_view albumId, const Table& assetIds);
 Running<void> removeAssetsFromAlbumP(Catalog& catalog, std::string_view albumId,
                                      const Table& assetIds);
 
-// Lists of records of `id` and `name`.
+// The following are lists of albums. Each album is a record with an `id` and a `name`.
 
-/// With `updateTimeStamp`: when the album, its members or its link changed last, the latest first.
+/// Sorted by the last change of the album, its photos or its web link, latest first. The time of
+/// this change is in the field `updateTimeStamp`.
 Behavior<Table> albumsDateSortedB(Catalog& catalog);
-/// With `captureDate`, that of the latest photo in it, in this order.
+/// Sorted by the date of the latest photo in each album, latest first. This date is in the field
+/// `captureDate`.
 Behavior<Table> albumsCaptureDateSortedB(Catalog& catalog);
 Promise<Table> albumsP(Catalog& catalog);
-/// The album of the photos that the user likes.
+/// Has one element: the album of the photos that the user likes.
 Behavior<Table> smartAlbumsB(Catalog& catalog);
 
-/// Absent for an album that doesn't exist.
+/// The name of an album, or of the album of photos that the user likes. Absent if there is no such
+/// album.
 Behavior<Value> getAlbumNameB(Catalog& catalog, std::string_view albumId);
-/// The same, but of no album of likes.
+/// Like `getAlbumNameB`, but absent for the album of photos that the user likes.
 Behavior<Value> albumNameForIdB(Catalog& catalog, std::string_view albumId);
-/// Or ("error", "noSuchAlbum").
+/// Fails with "noSuchAlbum" if there is no such album.
 Promise<std::string> albumNameForIdP(Catalog& catalog, std::string albumId);
 Promise<bool> isValidAlbumP(Catalog& catalog, std::string_view albumId);
 Behavior<bool> isValidAlbumB(Catalog& catalog, std::string_view albumId);
 
-/// The photo that stands for the album: one that was chosen, as long as it is in the album, or the
-/// latest. Absent for an empty album.
+/// The id of the album's cover photo: the one that was chosen, if it is still in the album, or else
+/// the latest. Absent for an empty album.
 Behavior<Value> albumCoverImageB(Catalog& catalog, std::string_view albumId);
 Running<void> setAlbumCoverImageP(Catalog& catalog, std::string_view albumId,
                                   std::string_view assetId);

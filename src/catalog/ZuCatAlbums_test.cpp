@@ -43,7 +43,7 @@ TEST_F(ZuCatAlbumsTest, HaveNamesOfTheirOwn) {
   EXPECT_EQ(names(albumsDateSortedB(library())), "NORWAY Italy ");
   outcomeOf(deleteAlbumP(library(), norway));
   EXPECT_EQ(names(albumsDateSortedB(library())), "Italy ");
-  // Its name isn't its id. Such a document could never be sent.
+  // An album's name isn't its id. A document with such an id could never be sent.
   EXPECT_EQ(outcomeOf(deleteAlbumP(library(), "Italy")), "error, Not a uuid: Italy");
   EXPECT_EQ(errorOf([&] { createAlbumP(library(), ""); }),
             "ZuCatalogService:createAlbumP: The album name must be a non-empty string");
@@ -72,7 +72,7 @@ TEST_F(ZuCatAlbumsTest, HoldPhotosOnceAndShowACover) {
   outcomeOf(setAlbumCoverImageP(library(), norway, early));
   EXPECT_EQ(valueOf(albumCoverImageB(library(), norway)), early);
 
-  // Another device has added it, too.
+  // Another device has added the same photo.
   write("album_asset", std::string(32, 'd'),
         {{"album", Table{{"_id", norway}}}, {"asset", Table{{"_id", early}}}});
   outcomeOf(removeAssetsFromAlbumP(library(), norway, Table::list({early})));
@@ -133,7 +133,7 @@ TEST_F(ZuCatAlbumsTest, AreSharedAtOnceOrLater) {
   EXPECT_EQ(outcomeOf(unshareAssetAndWaitP(library(), kAsset)), "data, true");
   EXPECT_EQ(dataOf(isAssetSharedP(library(), kAsset)), false);
 
-  // Before the service has it.
+  // The service doesn't have this photo's space yet.
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   dataOf(shareAssetP(library(), photo));
   EXPECT_EQ(outcomeOf(unshareAssetAndWaitP(library(), photo)), "data, true");

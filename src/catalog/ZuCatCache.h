@@ -1,14 +1,14 @@
 #pragma once
 
-// Whether this device fetches all originals of a catalog, and deletes files that the service has
-// when its disk gets full.
+// Settings of a catalog's files on this device: whether it downloads all originals, and whether it
+// deletes files that the service has when the disk gets full.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatCache {
 
 void setPurgeEnabled(Catalog& catalog, bool isEnabled);
-/// Only computers have room for that: elsewhere it does nothing.
+/// Does nothing on phones and tablets, which don't have enough room for all originals.
 void setDownloadOriginalsEnabled(Catalog& catalog, bool isEnabled);
 
 }  // namespace talvo::ZuCatCache

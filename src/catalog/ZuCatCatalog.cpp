@@ -23,7 +23,7 @@ struct State {
   bool isDeleting = false;
 };
 
-/// The code of a refusal: a number, or one as a text.
+/// Returns the service's error code, which is a number or the text of one.
 std::optional<int> codeOf(const Value& error) {
   if (error.isNumber()) return static_cast<int>(error.number());
   int code = 0;
@@ -50,7 +50,7 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
   };
   if (hasBeenDeleted.isTrue()) return {false, "doesNotExist"};
   if (reachable == "unreachable") return {true};
-  // What this device's own requests met counts without sync, too.
+  // Errors of this thread's own requests count even if sync is switched off.
   const auto local = codeOf(localAccessError);
   if (local == ServiceError::kForceUpdate)
     return denied("forceUpdate",
@@ -69,30 +69,34 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
   return {true};
 }
 
-/// What is left over takes room, but does no harm.
+/// Moves a folder to the trash. Ignores errors: files that stay behind take up room, but do no
+/// harm.
 void trash(const std::string& folder) { (void)LkFileUtils::moveToTrash(folder); }
 
 Promise<void> deleteP(Catalog& catalog) {
   const std::string& id = catalog.getCatalogId();
-  // Stores of its own, since the catalog may close meanwhile: with its screens, or when the user
-  // signs out.
+  // Opens the stores again, because the catalog may close meanwhile: together with its screens, or
+  // when the user signs out.
   const DocumentStore::Opened documents = DocumentStore::open(id);
   const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
   const Ref<LkDataCache> previews = documents.store->dataCache();
-  // An index that only starts, since no screen shows the library, has yet to open the documents: it
-  // would make them anew once they have gone.
+  // If no screen shows the library, its index has only just started, and hasn't opened the
+  // documents yet. This query makes it do so now. Later it would create them again after they have
+  // been deleted.
   if (!catalog.isShared() || catalog.hasBeenOrWillBeClosed())
     (void)co_await settled(index->queryP("SELECT 1"));
-  // Who enters the library again from now on gets new ones, which wait until these have closed.
+  // If the library is opened again from now on, it gets new stores, which wait until these have
+  // closed.
   documents.store->retire();
   index->retire();
   previews->retire();
-  // Name and owner come with the user's list, which tells only what is new.
+  // Forgets what the user's documents say of this catalog. If the catalog is opened again, it gets
+  // its name and owner from the user's list, which only passes on data that it doesn't know.
   if (ZuUser& user = catalog.zuUser(); !user.hasBeenOrWillBeClosed())
     user.documents().setServerValueP(Document::kCatalog, id, {});
 
-  // Those who write into the stores and the folders, or hold them, end first. All are told at once:
-  // a moment later they may be those of the library that was entered again.
+  // First stops the agents that write into the stores and folders. All are told at once: a moment
+  // later, there may be new agents, for the library that was opened again.
   const Ref<HxWorkerThread> wompa(&catalog.wompa());
   std::vector<Promise<void>> ends{wompa->requestP(WompaMessages::stopSync(id))};
   if (!documents.slots) {
@@ -109,7 +113,7 @@ Promise<void> deleteP(Catalog& catalog) {
   trash(LkPathUtils::parent(catalog.originalsFolderCaches()));
   trash(LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), id));
 
-  // Only now, since whoever waits for this makes the folders anew.
+  // The stores close last: new ones wait for this, and then create the folders again.
   index->close();
   catalog.indexStore().close();
   documents.store->close();

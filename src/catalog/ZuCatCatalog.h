@@ -1,19 +1,20 @@
 #pragma once
 
-// Whether the user may use a catalog, and how it goes from the device. (The catalog itself is in
-// ZuCatalogService.h.)
+// Checks whether the user may use a catalog, and deletes a catalog from the device. (The catalog
+// itself is in ZuCatalogService.h.)
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatCatalog {
 
-/// True; or false with the reason: "doesNotExist", "noAccess", or "forceUpdate" when the service
-/// wants a newer app. Without a network, what is on the device may be used.
+/// True if the user may use the catalog. Otherwise false and a reason: "doesNotExist", "noAccess",
+/// or "forceUpdate" if the service demands a newer version of the app. Without a network, this is
+/// true unless the catalog has been deleted from this device.
 AnyBehavior canAccessB(Catalog& catalog);
 
-/// Stops the catalog's sync, and deletes its documents, index and files on this device: also what
-/// the service doesn't have yet. It stays open, but can't be used any more. A repeated call is
-/// canceled.
+/// Stops the catalog's sync, and deletes its documents, index and files on this device, even if the
+/// service doesn't have them yet. The catalog object stays open, but can't be used any more.
+/// Repeated calls return a canceled promise.
 Running<void> deleteLocalCatalogAndAssetsP(Catalog& catalog);
 
 }  // namespace talvo::ZuCatCatalog

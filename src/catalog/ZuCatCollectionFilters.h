@@ -1,7 +1,7 @@
 #pragma once
 
-// Filters, which narrow a view or the grid to some photos: "videos", "photos" or "favorites". Where
-// several are named, a photo has to match all.
+// Filters for the photos in a view or in the grid: "videos", "photos" or "favorites". If several
+// filters are named, a photo has to match all of them.
 
 #include <string>
 #include <string_view>
@@ -11,16 +11,16 @@ namespace talvo::ZuCatCollectionFilters {
 
 struct Filter {
   std::string_view name;
-  /// Gives its conditions on the table coreInfo.
+  /// Returns the filter's SQL conditions on the table coreInfo.
   std::vector<std::string> (*getWhereClauseExpr)();
 };
 extern const Filter filterByVideos;
 extern const Filter filterByPhotos;
 extern const Filter filterByFavorites;
 
-/// The conditions of all filters that are named. Other names say nothing.
+/// Returns the SQL conditions of all filters that are named. Unknown names are ignored.
 std::vector<std::string> whereClauseForFilter(const std::vector<std::string>& filter);
-/// The same behind other conditions.
+/// Adds the SQL conditions of all filters that are named to `conditions`.
 void addWhereClauseForFilter(const std::vector<std::string>& filter,
                              std::vector<std::string>& conditions);
 

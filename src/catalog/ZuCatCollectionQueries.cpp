@@ -22,7 +22,7 @@ using ZuCatCollectionQueries::CollectionInfos;
 using ZuCatCollectionQueries::kPhotoColumns;
 using Text = std::string_view;
 
-/// The rows of an answer; none while there is no answer.
+/// Returns the rows of an answer, or std::nullopt if there is no answer yet.
 std::optional<Rows> rowsOf(const Value& answer) {
   if (!Parameter<Rows>::fits(answer)) return std::nullopt;
   return Parameter<Rows>::read(answer);
@@ -30,7 +30,8 @@ std::optional<Rows> rowsOf(const Value& answer) {
 
 Table photoOf(const Row& row) {
   auto type = row.as<std::optional<int>>(5);
-  // In the order of their names, in which a table keeps them: that spares sorting each record.
+  // The fields are in alphabetical order, as a table stores them. So the table doesn't have to sort
+  // them for each photo.
   return {{"aspectRatio", row.value(1)},
           {"captureDate", row.value(4)},
           {"contentType",
@@ -46,7 +47,7 @@ Table photoOf(const Row& row) {
 constexpr const char* kDayColumns = R"(
     coreInfo.displayDate, coreInfo.eventName, coreInfo.eventNameLC,
     MIN(coreInfo.captureDate) as minCaptureDate)";
-/// On each day the events come before the photos without one.
+/// On each day, events come before the photos without an event.
 constexpr const char* kByDay = R"(
     GROUP BY displayDate, eventName
     ORDER BY displayDate DESC,
@@ -55,7 +56,7 @@ constexpr const char* kByDay = R"(
 constexpr const char* kByEvent = R"(
     GROUP BY displayDate, eventName
     ORDER BY eventNameLC ASC, displayDate DESC, minCaptureDate DESC)";
-/// Of photos taken at one time the copies come last, the latest first.
+/// Of photos with the same capture date, copies come last, the latest copy first.
 constexpr const char* kByCaptureDate = R"(
     ORDER BY captureDate, timestamp ASC,
       case when copyTimestamp is null then 0 else 1 end, copyTimestamp DESC,
@@ -277,7 +278,7 @@ class AddedByView final : public Builder {
   }
   PhotoQuery collectionQuery(Text text, const PhotoScope& scope) const override {
     CollectionId id(text);
-    // With one field only the name is there: nobody knows who imported these.
+    // If the id has only one field, that is a name: these photos have no known importer.
     const std::string importer = id.fields.size() < 2 ? "" : id[0];
     return PhotoQuery(kPhotoColumns, "coreInfo")
         .where("importedBy == ?", importer)
@@ -290,7 +291,7 @@ class AddedByView final : public Builder {
   }
 };
 
-// What has still to be sent or fetched.
+// Photos that have to be uploaded or downloaded.
 
 class UploadStatusView final : public Builder {
  public:

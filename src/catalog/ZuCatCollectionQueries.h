@@ -1,23 +1,22 @@
 #pragma once
 
-// The views by which the grid of a catalog groups its photos, and how each finds its collections
-// and their photos in the index:
+// The views that group the photos of a catalog's grid into collections, and the index queries that
+// find these collections and their photos:
 //
 //   date, dateEventsOnly        by days and events, the latest first
 //   events                      by events, in the order of their names
 //   keywords, people, places    by tags
 //   addedBy                     by who imported them
-//   zuUploadStatus              by what has still to be sent or fetched
+//   zuUploadStatus              by what has yet to be uploaded or downloaded
 //
-// What a screen shows are tables. A view's root collection info has `collections`, a list of
-// records of `id` (CollectionId.h), `name` and `lcname`, with `displayDate` for a day, and
-// `eventName`, `startDate` and `endDate` for an event; `isUnknown` is set until the index has
-// answered.
+// Screens get tables. A view's root collection info has `collections`, a list of records of `id`
+// (CollectionId.h), `name` and `lcname`, with `displayDate` for a day, and `eventName`, `startDate`
+// and `endDate` for an event. `isUnknown` is set until the index has answered.
 //
-// A collection info has `photos`, a list of records of `id`, `aspectRatio`, `thumbnailMD5`,
-// `favoritedCount`, `captureDate`, `contentType` (not for JPEGs) and `duration`; `assetCount` and
-// `favoritedAssets`; the collection's `name` and dates; and `photosUnknown` until there is an
-// answer.
+// The info of one collection has `photos`, a list of records of `id`, `aspectRatio`,
+// `thumbnailMD5`, `favoritedCount`, `captureDate`, `contentType` (not for JPEGs) and `duration`. It
+// also has `assetCount`, `favoritedAssets`, and the collection's `name` and dates. `photosUnknown`
+// is set until the index has answered.
 
 #include <functional>
 
@@ -26,42 +25,44 @@
 
 namespace talvo::ZuCatCollectionQueries {
 
-/// The columns from which a photo's record is made.
+/// The columns that `CollectionInfos` expects in its rows.
 inline constexpr const char* kPhotoColumns = R"(
     coreInfo.docId, coreInfo.aspectRatio, coreInfo.thumbnailMD5, coreInfo.favoritedCount,
     coreInfo.captureDate, coreInfo.contentType, coreInfo.duration, coreInfo.displayDate,
     coreInfo.timestamp, coreInfo.copyTimestamp)";
 
-/// Makes the collection infos of one query from its rows, which may be unknown or absent.
+/// Converts the rows of one query to a collection info, each time that they change. The rows may be
+/// unknown or absent.
 class CollectionInfos {
  public:
-  /// The head is what they have beside their photos.
+  /// `head` has the fields that each collection info gets in addition to its photos.
   explicit CollectionInfos(Table head) : head_(std::move(head)) {}
   Table operator()(const Value& rows);
 
  private:
-  /// Photos whose rows are as before keep their records: that spares making 100,000 of them because
-  /// one photo has changed.
+  /// Reuses the records of photos whose rows haven't changed. Otherwise one changed photo would
+  /// mean 100,000 new records.
   Table photosOf(const Rows& rows);
 
   const Table head_;
-  Rows rows_;  // before
+  Rows rows_;  // of the last call
   Table photos_;
 };
 inline Table makeCollectionInfo(const Table& head, const Value& rows) {
   return CollectionInfos(head)(rows);
 }
 
-/// One of the views. Its queries give what the index has; the function beside a query makes of that
-/// what screens show. (ZuCatCollections.h has both in one.)
+/// One of the views. For each query there is a function that converts its answer to what screens
+/// show. (ZuCatCollections.h combines both.)
 class Builder {
  public:
   virtual ~Builder() = default;
 
-  // Its collections.
+  // The collections of the view.
 
   virtual AnyBehavior queryRootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const = 0;
-  /// An absent answer stays absent.
+  /// Returns the function that converts an answer to the root collection info. An absent answer
+  /// stays absent.
   std::function<Value(const Value& answer)> mapRootCollectionInfoFn() const;
 
   // The photos of one collection.
@@ -72,12 +73,12 @@ class Builder {
                                      const PhotoScope& scope) const;
   CollectionInfos mapCollectionInfoFn(std::string_view collectionId) const;
 
-  // All its photos; for the views of tags, the tags.
+  // The number of all photos in the view. Views by tags count their tags instead.
 
-  /// Unknown until there is an answer.
+  /// Unknown until the index has answered.
   Behavior<Value> queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const;
   Promise<int64_t> queryCollectionCountP(Catalog& catalog, const PhotoScope& scope) const;
-  /// Absent until there is an answer.
+  /// Whether there is at least one. Absent until the index has answered.
   Behavior<Value> queryHasAnyItemsB(Catalog& catalog, const PhotoScope& scope) const;
   Promise<bool> queryHasAnyItemsP(Catalog& catalog, const PhotoScope& scope) const;
 
@@ -91,11 +92,12 @@ class Builder {
 };
 
 bool isValidViewGrouping(std::string_view view);
-/// Raises an Error for an unknown view.
+/// Returns the queries of a view. Raises an Error for an unknown view.
 const Builder& getBuilder(std::string_view view);
 
-/// Collection info for screens that show who added and who likes a photo, from rows of docId,
-/// aspectRatio, favoritedCount, captureDate, importedBy, favoritedUsers and contentType.
+/// Returns a collection info for screens that show who added and who likes a photo. The rows have
+/// the columns docId, aspectRatio, favoritedCount, captureDate, importedBy, favoritedUsers and
+/// contentType.
 Table maelstra_makeCollectionInfo(const Value& rows);
 
 }  // namespace talvo::ZuCatCollectionQueries

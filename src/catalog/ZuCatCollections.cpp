@@ -28,7 +28,7 @@ Promise<Table> infoP(const Promise<Rows>& rows, CollectionInfos infos) {
   return rows->mapDataP([infos](Rows rows) mutable { return infos(rows); });
 }
 
-/// Of a list of photos that is no collection of a view.
+/// For a list of photos that isn't a collection of a view.
 CollectionInfos infosOf(const char* name) {
   return CollectionInfos({{"name", name}, {"displayDate", true}});
 }
@@ -43,7 +43,8 @@ PhotoQuery gridQuery(const PhotoScope& scope, Order order) {
   return ordered(query.in(scope), order);
 }
 
-/// No join: SQLite would go through all photos in their order, and look for each among the ids.
+/// Uses no join, because SQLite would then go through all photos in order, and look for each among
+/// the ids.
 PhotoQuery adHocQuery(const PhotoScope& scope, Order order) {
   PhotoQuery query(kPhotoColumns, "coreInfo");
   query.where("coreInfo.docId IN ( SELECT docId FROM TEMP_ids )");
@@ -67,7 +68,8 @@ Behavior<Value> ZuCatCollections::getAssetCountB(Catalog& catalog) {
 Behavior<bool> ZuCatCollections::catalogIsEmptyB(Catalog& catalog) {
   constexpr const char* kCount = "SELECT count(*) FROM ( SELECT 1 FROM coreInfo LIMIT 1 )";
   return catalog.state<State>().isEmpty.get([&] {
-    // A live query begins with what the index has, which may lack all photos at first.
+    // A live query starts with the present content of the index, which may not have any photos yet.
+    // A single query waits until the index is up to date.
     const AnyBehavior isCurrent = catalog.indexStore()
                                       .queryP(kCount)
                                       ->mapP([](const Outcome&) { return Outcome::data(true); })
@@ -98,7 +100,7 @@ Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(Catalog& catalog, st
     return !info.isTable() || !info.table()["collections"].isTable() ||
            info.table()["collections"].table().length() == 0;
   });
-  // A list that is empty for a moment doesn't count.
+  // Ignores lists that are only empty for a moment.
   return isEmpty->closingMapSwitchB([](bool isEmpty) {
     return Behavior<bool>(isEmpty ? LkReactiveTimer::falseThenTrueB(0.5)
                                   : LkReactive::constantB({false}));

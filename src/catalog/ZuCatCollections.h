@@ -1,29 +1,30 @@
 #pragma once
 
-// What a catalog's screens show of its photos: how many there are, the collections of a view, and
-// the photos of one collection, of the whole grid, or of some ids. The records are described in
-// ZuCatCollectionQueries.h.
+// The photos of a catalog, as its screens show them: their number, the collections of a view, and
+// the photos of one collection, of the whole grid, or of a list of ids. ZuCatCollectionQueries.h
+// describes the tables.
 //
-// A behaviour belongs to who asked for it, and ends its query when it closes.
+// The caller owns each behaviour that these functions return. Closing it also ends its query.
 
 #include "catalog/PhotoScope.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatCollections {
 
-/// Absent until the index has answered.
+/// The number of photos in the catalog. Absent until the index has answered.
 Behavior<Value> getAssetCountB(Catalog& catalog);
-/// True once it is known that there is no photo.
+/// True if the catalog surely has no photos. False until the index is up to date.
 Behavior<bool> catalogIsEmptyB(Catalog& catalog);
 
-// The views. An unknown one raises an Error.
+// The following functions raise an Error for an unknown view.
 
 Behavior<Value> rootCollectionInfoB(Catalog& catalog, std::string_view view,
                                     const PhotoScope& scope = {});
-/// True once the view has had no collection for half a second.
+/// True if the view has had no collections for half a second.
 Behavior<bool> rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                           const PhotoScope& scope = {});
-/// How many photos the view shows (tags, for the views of tags). Unknown until there is an answer.
+/// The number of photos in the view, or of tags for a view by tags. Unknown until the index has
+/// answered.
 Behavior<Value> rootCollectionCountB(Catalog& catalog, std::string_view view,
                                      const PhotoScope& scope = {});
 Behavior<Value> rootCollectionHasAnyItemsB(Catalog& catalog, std::string_view view,
@@ -34,35 +35,37 @@ Behavior<Table> collectionInfoB(Catalog& catalog, std::string_view view,
 Promise<Table> collectionInfoP(Catalog& catalog, std::string_view view,
                                std::string_view collectionId, const PhotoScope& scope = {});
 
-// The grid, by the time when photos were taken.
+// The grid, sorted by capture date.
 
 enum class Order : uint8_t { latestFirst, earliestFirst };
-/// The columns are those of ZuCatCollectionQueries::kPhotoColumns.
+/// The index rows of the grid's photos, with the columns in ZuCatCollectionQueries::kPhotoColumns.
 Behavior<Rows> globalGridRowsB(Catalog& catalog, const PhotoScope& scope = {},
                                Order order = Order::latestFirst);
-/// What an encoder on the index's worker makes of these rows (HxIndexStore.h).
+/// The grid's rows, converted by an encoder on the index's worker (HxIndexStore.h).
 Behavior<Value> encodedGridB(Catalog& catalog, std::string_view encoder,
                              const PhotoScope& scope = {}, Order order = Order::latestFirst);
 Behavior<Table> globalGridCollectionInfoB(Catalog& catalog, const PhotoScope& scope = {},
                                           Order order = Order::latestFirst);
 Promise<Table> globalGridCollectionInfoP(Catalog& catalog, const PhotoScope& scope = {},
                                          Order order = Order::latestFirst);
-/// Only photos of these ids, a list.
+/// The photos whose ids are in the list.
 Behavior<Table> adHocCollectionInfoB(Catalog& catalog, const Table& ids,
                                      const PhotoScope& scope = {},
                                      Order order = Order::latestFirst);
 Promise<Table> adHocCollectionInfoP(Catalog& catalog, const Table& ids,
                                     const PhotoScope& scope = {}, Order order = Order::latestFirst);
 
-/// All photos: by likes ("FAVS"), or by date from the earliest on.
+/// All photos, sorted by the number of likes ("FAVS") or else by date, earliest first.
 Behavior<Table> favoritesCollectionInfoB(Catalog& catalog, std::string_view sortOrder = "ALL");
 
-/// Photos with who added and who likes them: by likes ("FAVS"), by comments ("COMMENTS"), or by
-/// date; all, or those that one user has added.
+/// Photos with the users who added and who like them. "FAVS" selects photos that somebody likes,
+/// "COMMENTS" photos with comments, both with the largest number first. Any other order means all
+/// photos, latest first. With `userId`, only photos that this user has added.
 Behavior<Table> maelstraCollectionInfoB(Catalog& catalog, std::string_view sortOrder = "ALL",
                                         std::string_view userId = {});
 
-// A catalog once had one view for all screens. Both raise an Error that says who has it now.
+// Catalogs used to have one view for all screens. These functions only raise an Error, which says
+// where the view is now.
 
 [[noreturn]] void setViewGrouping(std::string_view view);
 [[noreturn]] Behavior<std::string> getViewModeB();

@@ -26,7 +26,7 @@ struct ZuCatCollectionsTest : CatalogFixture {
     all.set("eventName", eventName);
     return CatalogFixture::addPhoto(captureDate, all);
   }
-  /// What a behaviour holds once it has a value that fits.
+  /// Returns the value that the behaviour has after three seconds, and closes it.
   Value settled(const AnyBehavior& behavior) {
     world.runFor(3);
     Value value = behavior->valueNow();
@@ -125,7 +125,7 @@ TEST_F(ZuCatCollectionsTest, ShowsAPhotoOnceHoweverOftenItWasNamed) {
   const std::string norway = LkIdGenerator::uuidInLowercaseHex();
   const std::string photo = addPhoto("2013-01-01T10:00:00");
   const std::string other = addPhoto("2013-01-02T10:00:00");
-  // Two devices put it into the album.
+  // Two devices have put the photo into the album.
   for (const char* digit : {"1", "2"})
     write("album_asset", std::string(31, '0') + digit,
           {{"album", Table{{"_id", norway}}}, {"asset", Table{{"_id", photo}}}});

@@ -20,7 +20,8 @@ using CatalogDocuments::editP;
 
 Log& log() { return LkLogging::log("ZuCatalogService :: comments "); }
 
-// A comment, its album, and whether the album still has the photo.
+// Joins each comment with its album, and with the album's membership of the photo if there still is
+// one.
 constexpr const char* kJoined = R"(
     FROM comment
     LEFT JOIN space_album ON comment.spaceId == space_album.spaceId
@@ -29,7 +30,7 @@ constexpr const char* kJoined = R"(
       ON album_asset.albumId == space_album.albumId AND album_asset.assetId == comment.assetId
     WHERE comment.assetId == ?)";
 
-/// The condition for some sources; its arguments are added.
+/// Returns the SQL condition for these sources, and adds its values to `arguments`.
 std::string conditionFor(const ZuCatComments::Sources& sources, Values& arguments) {
   std::string condition = " AND ( 0";
   for (const std::string& source : sources) {

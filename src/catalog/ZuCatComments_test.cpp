@@ -57,7 +57,7 @@ TEST_F(ZuCatCommentsTest, BelongToTheCatalogOrToASharedAlbum) {
   EXPECT_EQ(counts[1], 3);
   EXPECT_EQ(now(getNumCommentsOnAssetB(library(), photo, {album}))[0], 2);
 
-  // The album doesn't hold the photo: its comments are archived until it does.
+  // The album doesn't have the photo, so its comments are archived until it does.
   Table groups = now(getCommentsOnAssetB(library(), photo, {"all"}))[0].table();
   EXPECT_EQ(groups[1].table()["source"], "archived");
   dataOf(ZuCatAlbums::addAssetsToAlbumP(library(), album, Table::list({photo})));
@@ -113,7 +113,7 @@ TEST_F(ZuCatCommentsTest, StandBesideFavoritesAndFlags) {
   world.runFor(1);
   EXPECT_EQ(count->valueNow(), 2);
   EXPECT_EQ(isMine->valueNow(), true);
-  // Undone, it is there since the same time, of which the others have heard.
+  // Undoing restores the favourite with its old date, which other devices know.
   auto since = [&] {
     world.runFor(1);
     const Table info = dataOf(ZuCatPhotoInfo::photoInfoP(library(), photo)).table();
@@ -146,7 +146,7 @@ TEST_F(ZuCatCommentsTest, StandBesideFavoritesAndFlags) {
 }
 
 TEST_F(ZuCatCommentsTest, AppearInTheDiagnosticReport) {
-  // The name comes when the report has begun.
+  // The catalog's name only arrives after the report was started.
   auto [page, progress] = HxDiagnosticLog::generateHtmlReportP("Talvo");
   write("catalog", catalogId, {{"name", "Ada's <Library>"}});
   page->runUntilDone();

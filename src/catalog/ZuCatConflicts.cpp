@@ -23,10 +23,11 @@ using ZuCatConflicts::ResolveWith;
 
 Log& log() { return LkLogging::log("ZuCatalogService :: conflict"); }
 
-/// What takes the device's pictures out of a photo whose edits are given up. The service's are
-/// fetched anew; those that it doesn't have yet have still to be sent.
+/// Returns an overlay for a photo whose local edits are given up. It removes this device's
+/// renditions if the service has its own, which are then downloaded. Renditions that the service
+/// doesn't have yet remain, to be uploaded.
 Table withoutOwnRenditions(const Table& photo, const Table& givenUp) {
-  // Whether the service already has the settings that the device's pictures show.
+  // Whether the service already has the develop settings of this device's renditions.
   const bool hasOurs =
       givenUp["develop"].isAbsent() && (*Document::conflict.in(photo))["develop"].isAbsent();
   bool keepsOurs = false;
@@ -53,11 +54,12 @@ Promise<void> resolveP(Catalog& catalog, std::string assetId, ResolveWith resolv
     co_await ZuCatCopying::copyPhotoP(catalog, assetId);
     co_return co_await ZuCatConflicts::resolveConflictP(catalog, assetId, ResolveWith::server);
   }
-  // In one write: the sync would else give the service the pictures of a look that was given up.
+  // All of this is one write. Otherwise the sync could upload renditions of the edits that were
+  // given up.
   const Outcome resolved = co_await settled(catalog.docStore().resolveConflictP(
       Document::kAsset, assetId, Document::changeCounter.in(photo).value_or(0), nameOf(resolveWith),
       resolveWith == ResolveWith::server ? withoutOwnRenditions(photo, edits.table()) : Table()));
-  // The sync, too, writes into the document.
+  // The sync has changed the document meanwhile, so this tries again.
   if (resolved == Outcome::error("document has evolved since expected change counter"))
     co_return co_await resolveP(catalog, assetId, resolveWith);
   co_await resolved;

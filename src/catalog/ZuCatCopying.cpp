@@ -19,7 +19,8 @@ namespace {
 
 using namespace AssetFields;
 
-/// When the photo came, when it was copied, and so on: "2013-01-21T09:29:38.392:2013-02-12...:X".
+/// Returns the times when the photo was imported and when it was copied, one after another:
+/// "2013-01-21T09:29:38.392:2013-02-12...:X".
 std::string copyChain(const Table& photo) {
   constexpr std::string_view kEnd = ":X";
   std::string chain(copyTimestamp.in(photo).value_or(importTimestamp.in(photo).value_or("")));
@@ -27,7 +28,7 @@ std::string copyChain(const Table& photo) {
   return chain + ":" + LkDate::timeInIso8601Format() + std::string(kEnd);
 }
 
-/// The device's file of the photo, as far as it is still good.
+/// Returns the path of the photo's original on this device, if it is up to date.
 std::optional<std::string> originalOf(const Table& photo) {
   using namespace ZuCatalogUploadStatus;
   if (assetOriginalIsValid(photo))
@@ -37,7 +38,7 @@ std::optional<std::string> originalOf(const Table& photo) {
   return checkAndCorrectLocalPath(std::string(*latest));
 }
 
-/// What the copy's document holds, but for its file.
+/// Returns the content of the copy's document, without the path of its original.
 Table copyOf(const Table& photo) {
   Table copy = photo.copy();
   for (const char* key :
@@ -47,7 +48,7 @@ Table copyOf(const Table& photo) {
   copy.set("copied_from_href", latestRevisionLink.href.in(photo));
   copyTimestamp.set(copy, copyChain(photo));
 
-  // Nothing of it has been sent, and no other device knows it.
+  // Removes the local state of the photo, since nothing of the copy has been uploaded.
   const Value& known = photo["_localOnly"];
   Table local = known.tableOrEmpty().copy();
   for (const char* key :
@@ -68,7 +69,7 @@ constexpr const char* kAlbumsOf = R"(
     INNER JOIN albums ON albumId == albums.id
     WHERE assetId == ?)";
 
-/// What puts the copy into the albums of the photo.
+/// Resolves with the edits that add the copy to the photo's albums.
 Promise<Table> membershipsP(Catalog& catalog, std::string photoId, std::string copyId,
                             std::string onlyAlbum) {
   const Rows albums = co_await catalog.indexStore().queryP(kAlbumsOf, {photoId});
@@ -84,8 +85,9 @@ Promise<Table> membershipsP(Catalog& catalog, std::string photoId, std::string c
   co_return edits;
 }
 
-/// Gives the photo's file a second name, so that deleting or purging one photo leaves the other's
-/// original. The service doesn't have it yet, so it may not lie where files are purged.
+/// Gives the photo's original a second name, which belongs to the copy. So deleting or purging one
+/// of the photos leaves the other's original. The new name is in the documents folder, where
+/// nothing is purged, because the service doesn't have the copy's original yet.
 Promise<std::string> nameAnewP(Catalog& catalog, Table photo, std::string path) {
   const std::string folder = ZuFilePaths::originalsFolderForDate(
       catalog.originalsFolderDocuments(), captureDate.in(photo).value_or(""));
@@ -118,14 +120,14 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
     if (named.isData()) {
       file = named[0].toText();
       originalFilePath.set(copy, *file);
-      original.isInCacheFolder.set(copy, false);  // by this record, others know that it is taken
+      original.isInCacheFolder.set(copy, false);  // tells others that the path is taken
     }
   }
   log.debug("copyPhotoP\n\ndupe photo = %s", copy);
   Table edit = CatalogDocuments::editOf(Document::kAsset, copyId, copy);
   edit.set("addRevTimestamp", true);
-  // One write, as long as that has room for all albums: who hears of a failure can try again, and
-  // gets one copy.
+  // The copy and its album memberships are one write, unless there are too many. So if it fails,
+  // the user can try again without getting two copies.
   Table edits = Table::list({edit}), others;
   for (const Value& membership : memberships.items())
     (edits.length() < CatalogDocuments::kMostInOneWrite ? edits : others).append(membership);

@@ -1,23 +1,24 @@
 #pragma once
 
-// Copying a photo. The copy has an original of its own, the present edits, and a life of its own
-// from then on.
+// Copies a photo. The copy has an original file of its own and the photo's present edits. Later
+// changes to one don't affect the other.
 //
-// It takes its pictures from this device: without a thumbnail here no screen would ever show it.
-// `HxZuRenditionServer::prepareForCopyP` fetches what is missing.
+// The copy gets the thumbnail and the preview that are on this device. Without a thumbnail, no
+// screen would ever show it. `HxZuRenditionServer::prepareForCopyP` downloads what is missing.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatCopying {
 
-/// Into which of the photo's albums the copy goes, too.
+/// The albums to which the copy is added: all albums of the photo, or only one of them.
 struct Albums {
   static Albums all() { return {}; }
   static Albums only(std::string_view albumId) { return {std::string(albumId)}; }
   std::string id = {};  ///< empty for all
 };
 
-/// Gives the copy's id; ("error", "originalNotFound") for a photo whose original is nowhere.
+/// Resolves with the copy's id. Fails with "originalNotFound" if neither this device nor the
+/// service has the photo's original.
 Running<std::string> copyPhotoP(Catalog& catalog, std::string photoId,
                                 Albums albums = Albums::all());
 

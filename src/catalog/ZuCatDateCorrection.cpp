@@ -12,13 +12,14 @@ void checkDate(std::string_view date, const char* message) {
   if (date.empty()) throw Error("ZuCatalogService:" + std::string(message));
 }
 
-/// Date and time to the second.
+/// Returns the date and time without fractions of a second and without the time zone.
 std::string clockOf(std::string_view stamp) {
   return std::string(LkDate::splitIso8601DateUptoSeconds(stamp).first);
 }
 
-/// The function gives a photo's new date, from the present one; nothing leaves the photo alone. All
-/// change in one write: whoever tries again after a failure moves none twice.
+/// Changes the capture dates of photos. `newDate` gets a photo's present date and returns the new
+/// one, or std::nullopt to leave the photo as it is. All changes are one write, so that a retry
+/// after a failure doesn't move any photo twice.
 template <class F>
 Running<void> correctP(Catalog& catalog, Table photoIds, F newDate) {
   Table edits;
@@ -41,7 +42,7 @@ Running<void> correctP(Catalog& catalog, Table photoIds, F newDate) {
 Running<void> ZuCatDateCorrection::correctCaptureDateP(Catalog& catalog, const Table& photoIds,
                                                        std::string_view captureDate) {
   checkDate(captureDate, "correctCaptureDateP: captureDate must be non-empty string");
-  // By what isn't a date and a time, no view by days would show the photo.
+  // A photo with an unreadable date would be missing in all views by days.
   if (!LkDate::addTimeInSeconds(clockOf(captureDate), 0))
     return Outcome::error("ZuCatalogService:correctCaptureDateP: the date can't be read");
   return correctP(catalog, photoIds, [date = std::string(captureDate)](std::string_view) {

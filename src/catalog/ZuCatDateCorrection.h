@@ -1,19 +1,19 @@
 #pragma once
 
-// Correcting when photos were taken. The first date that a photo had is kept beside the new one.
-// When it fails, no photo has changed, unless there are more than a thousand.
+// Corrects the capture dates of photos. A photo's first date is kept beside the new one. If a
+// correction fails, no photo has changed; with more than a thousand photos, some may have.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatDateCorrection {
 
-/// Gives all photos one date. Raises an Error for an empty one.
+/// Gives all photos the same capture date. Raises an Error if the date is empty.
 Running<void> correctCaptureDateP(Catalog& catalog, const Table& photoIds,
                                   std::string_view captureDate);
 
-/// Moves all photos as the clock moves from the old date to the new one: by the same days, hours
-/// and minutes, in whatever zone the device is. Photos without a readable date stay as they are;
-/// with the old date "0000-00-00T00:00:00" all get the new one.
+/// Moves the capture dates of all photos by the difference between the old and the new date, in
+/// days, hours and minutes, independent of the device's time zone. Photos without a readable date
+/// stay as they are. If the old date is "0000-00-00T00:00:00", all photos get the new one.
 Running<void> correctCaptureDateForTrackP(Catalog& catalog, const Table& photoIds,
                                           std::string_view oldCaptureDate,
                                           std::string_view newCaptureDate);

@@ -16,7 +16,7 @@ struct ZuCatDateCorrectionTest : CatalogFixture {
 
 TEST_F(ZuCatDateCorrectionTest, MovesTracksAsTheClockMoves) {
   device.timeZone().name = "America/New_York";
-  // In between, summer time begins there.
+  // Summer time begins between the two dates.
   const std::string first = addPhoto("2012-03-03T09:12:34");
   const std::string zoned = addPhoto("2012-03-12T10:00:00.25+01:00");
   const std::string dateless = addPhoto("", {{"captureDate", "yesterday"}});

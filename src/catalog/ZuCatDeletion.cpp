@@ -36,7 +36,8 @@ Promise<bool> isOwnerP(Catalog& catalog) {
       [user = catalog.zuUserId()](std::string owner) { return owner == user; });
 }
 
-/// Looks at one photo after the other.
+/// Resolves with whether the user has imported any of the photos, or "maybe" if none of the first
+/// `limit` was.
 Promise<Value> scanP(Catalog& catalog, Table photoIds, size_t limit) {
   for (size_t place = 1; place <= photoIds.length(); place++) {
     if (isOwnImport(catalog, co_await ZuCatPhotoInfo::photoInfoP(catalog, photoIds[place].text())))
@@ -49,7 +50,7 @@ AnyBehavior scanB(Catalog& catalog, const Table& photoIds, size_t limit) {
   return scanP(catalog, photoIds, limit)->untilResolvedB({HxUnknown::value()});
 }
 
-/// True for the catalog's owner, and what the function tells for others.
+/// True if the user is the catalog's owner, or else the value of `forOthersB`.
 template <class F>
 Behavior<Value> unlessOwnerB(Catalog& catalog, const Value& untilKnown, F forOthersB) {
   return ZuCatUsers::catalogOwnerIdB(catalog)->closingMapSwitchB(
@@ -73,7 +74,8 @@ Running<void> ZuCatDeletion::deletePhotoP(Catalog& catalog, std::string photoId)
   AssetFields::originalFilePath.remove(overlay);
   AssetFields::latestOriginalFilePath.remove(overlay);
   AssetFields::proxyFilePath.remove(overlay);
-  // First the document: a photo that is still listed has its original.
+  // The document is changed before the files are deleted, so that every photo in the catalog still
+  // has its original.
   co_await CatalogDocuments::editP(catalog, Document::kAsset, photoId, overlay);
   ZuCatalogUploadStatus::discardFiles(photo);
   co_await deleteCommentsP(catalog, photoId);

@@ -1,25 +1,29 @@
 #pragma once
 
-// Deleting photos. The owner of a catalog may delete any photo, others those that they imported.
-// The originals of this device go to the trash; the next sync deletes the photos on the service.
+// Deletes photos. The owner of a catalog may delete any photo, other members only those that they
+// imported. Originals on this device are moved to the trash. The next sync deletes the photos on
+// the service.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatDeletion {
 
-/// Or ("error", "permissionDenied"), ("error", "No such photo").
+/// Fails with "permissionDenied" or "No such photo".
 Running<void> deletePhotoP(Catalog& catalog, std::string photoId);
-/// One after the other. Those that may not be deleted stay, and are the error: a table of their
-/// ids, each with "permissionDenied". Any other error ends it.
+/// Deletes photos one after another. Photos that the user may not delete are skipped. If there were
+/// any, the promise fails at the end with a table of their ids, each with "permissionDenied". Any
+/// other error stops the deletion.
 Running<void> deletePhotosP(Catalog& catalog, Table photoIds);
 
-// Whether one of them may be deleted: true, false, or "maybe" when so many were looked at in vain.
+// Whether the user may delete at least one of the photos: true, false, or "maybe" if the first
+// `limit` photos can't be deleted and the rest wasn't checked.
 
 Promise<Value> canDeletePhotosP(Catalog& catalog, Table photoIds, size_t limit = 50);
 inline Promise<Value> canDeletePhotoP(Catalog& catalog, std::string_view photoId) {
   return canDeletePhotosP(catalog, Table::list({photoId}));
 }
-/// For screens: the unknown value until it is told, which also means who owns the catalog.
+/// Like `canDeletePhotosP`, for screens. Unknown until the photos and the catalog's owner are
+/// known.
 Behavior<Value> canDeletePhotosB(Catalog& catalog, const Table& photoIds, size_t limit = 50);
 Behavior<Value> canDeleteSelectedPhotosB(Catalog& catalog, size_t limit = 10);
 

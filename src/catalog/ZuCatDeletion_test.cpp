@@ -56,7 +56,7 @@ TEST_F(ZuCatDeletionTest, LeavesACopyItsOriginal) {
   EXPECT_EQ(copied["caption"], "Fjord");
   EXPECT_TRUE(copied["favorites"].isAbsent());
   EXPECT_EQ(LkFileUtils::readFile(originalOf(copied))[0].toText(), "one");
-  // It has to be sent yet, so it may not be purged.
+  // The copy's original wasn't uploaded yet, so it must not be where files are purged.
   EXPECT_TRUE(originalOf(copied).starts_with(library().originalsFolderDocuments()));
   EXPECT_EQ(rowsOf("SELECT assetId FROM album_asset, coreInfo ON coreInfo.docId == assetId"), copy);
 
@@ -130,7 +130,7 @@ TEST_F(ZuCatDeletionTest, IsForTheOwnerAndWhoImported) {
 }
 
 TEST_F(ZuCatDeletionTest, NeverLeavesAListedPhotoWithoutItsOriginal) {
-  // What the process of another device holds goes with it.
+  // Holds the objects of another device until its process ends.
   struct Held final : ModuleState {
     void letGo() override {
       catalog = nullptr;

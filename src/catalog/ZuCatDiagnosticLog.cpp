@@ -62,7 +62,7 @@ LogSection sectionOf(Catalog& catalog, const Value& name) {
       {"recentReachabilityStatusUpdates", catalog.zuHostReachabilityLog()}};
   if (const std::string from = ZuCatSyncStatus::syncDisabledBy(catalog); !from.empty())
     body.set("syncDisabledBy", linesOf(from));
-  return {.name = "Catalog: " + name.toText(),  // the report escapes it
+  return {.name = "Catalog: " + name.toText(),  // escaped by the report
           .id = "ZuCatalogService-" + catalog.getCatalogId(),
           .weight = 200,
           .body = body};

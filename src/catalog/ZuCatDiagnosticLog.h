@@ -1,6 +1,6 @@
 #pragma once
 
-// What the diagnostic log says of an open catalog.
+// The section of the diagnostic log about an open catalog.
 
 namespace talvo {
 
@@ -8,10 +8,10 @@ class ZuCatalogServiceImp;
 
 namespace ZuCatDiagnosticLog {
 
-/// Adds a section about the catalog to the report that is being made, once the catalog's name is
+/// Adds the catalog's section to the report that is being made. Waits until the catalog's name is
 /// known.
 void sendDiagnosticLogData(ZuCatalogServiceImp& catalog);
-/// Has every report get that section, from now on until the catalog closes.
+/// Adds the catalog's section to all later reports, until the catalog closes.
 void takePart(ZuCatalogServiceImp& catalog);
 
 }  // namespace ZuCatDiagnosticLog

@@ -1,7 +1,7 @@
 #pragma once
 
-// What keeps a catalog from being synced, for people: an error shows after it has lasted fifteen
-// seconds. Absent, a message, or true while it is tried again.
+// Errors that keep a catalog from being synced, for screens. An error is shown after it has lasted
+// for fifteen seconds. The value is absent if there is none, a message, or true during a retry.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -9,11 +9,12 @@ namespace talvo::ZuCatErrors {
 
 Behavior<Value> uploadErrorB(Catalog& catalog);
 Behavior<Value> downloadErrorB(Catalog& catalog);
-/// At once, for whoever looks into it.
+/// Like `uploadErrorB` and `downloadErrorB`, but without a delay, for debugging.
 Behavior<Value> raw_uploadErrorB(Catalog& catalog);
 Behavior<Value> raw_downloadErrorB(Catalog& catalog);
 
-/// Where there is a newer app, once the service takes this one no longer.
+/// Resolves with the address of a newer version of the app, as soon as the service refuses this
+/// one.
 Promise<Value> storeLinkP(Catalog& catalog);
 
 }  // namespace talvo::ZuCatErrors

@@ -22,7 +22,7 @@ constexpr const char* kNearbyColumns = R"(
     DISTINCT eventName, displayDate,
     abs( julianday( displayDate ) - julianday( ? ) ) AS distance)";
 
-/// The day so many days later.
+/// Returns the day that is a number of days later.
 std::string movedBy(const std::string& day, int days) {
   auto moved = LkDate::addTimeInSeconds(day + "T00:00:00", days * 86400.0);
   return moved ? moved->substr(0, day.size()) : day;

@@ -1,7 +1,7 @@
 #pragma once
 
-// Events: a name that the user gives to photos that belong together, such as a trip. Views join the
-// days of one name (EventGrouping.h).
+// Events. An event is a name that the user gives to photos that belong together, such as those of a
+// trip. Views join days with the same event (EventGrouping.h).
 
 #include "catalog/CollectionId.h"
 #include "catalog/EventGrouping.h"
@@ -10,21 +10,21 @@
 namespace talvo::ZuCatEvents {
 
 using EventGrouping::kEventCoalesceThreshold;
-/// The parts of a collection's id: its kind, and the fields behind that.
+/// Splits a collection's id into its kind and fields.
 inline CollectionId decodeId(std::string_view id) { return CollectionId(id); }
 
 /// Raises an Error for an empty name.
 Running<void> attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
                                    std::string_view eventName);
 Running<void> removeEventFromPhotosP(Catalog& catalog, const Table& photoIds);
-/// Gives the photos of an event another name.
+/// Gives photos another event name.
 Running<void> renameEventP(Catalog& catalog, std::string_view newEventName, const Table& photoIds);
 
-/// Names of other events within six days of a collection of the date or event views, the latest
-/// first; for the whole catalog or one album.
+/// Resolves with the names of other events that are at most six days away from a collection of the
+/// date or event views, latest first. Looks in the whole catalog or in one album.
 Promise<Table> nearbyEventsP(Catalog& catalog, std::string_view collectionId,
                              std::string_view albumId = {}, size_t limit = 4);
-/// The same, as the photos change; absent until the index has answered.
+/// Like `nearbyEventsP`, but follows all changes. Absent until the index has answered.
 Behavior<Value> nearbyEventsB(Catalog& catalog, std::string_view collectionId,
                               std::string_view albumId = {}, size_t limit = 4);
 

@@ -45,7 +45,8 @@ Table usersIn(const Value& favorites) {
   return users;
 }
 
-/// People tap twice, before a screen shows what the first tap did.
+/// Toggles run one after another, because users tap again before the screen shows the result of the
+/// first tap.
 struct State {
   ChangeQueue toggles;
 };

@@ -64,7 +64,7 @@ void ZuCatHelperFns::processHttpRequestResult(Catalog& catalog, const ServiceAns
     const Value& code = body.table()["code"];
     catalog.accessErrorB().set(code.isNumber() ? code : Value());
   } catch (const Error&) {
-    // Something on the way refused it, not the service.
+    // The response isn't from the service, but from something in between, such as a proxy.
   }
 }
 

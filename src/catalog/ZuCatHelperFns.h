@@ -1,6 +1,6 @@
 #pragma once
 
-// Small rules that several parts of a catalog share.
+// Small functions that several modules of a catalog share.
 
 #include <optional>
 
@@ -9,27 +9,29 @@
 
 namespace talvo::ZuCatHelperFns {
 
-/// Whether everything that the service had when it was asked last has been downloaded.
+/// Whether this device has downloaded everything that the service had at the last request.
 Behavior<bool> hasDownloadedSuccessfullyB(std::string_view catalogId);
 
-/// The progress of what hasn't begun: 0 of 1.
+/// The progress of a download that hasn't started: 0 of 1.
 inline Behavior<double, double> progressIncompleteB() {
   return Behavior<double, double>(LkReactive::constantB({0, 1}));
 }
-/// The file of no photo.
+/// Resolves with an absent path, for requests without a photo.
 inline Promise<Value> nilP() { return Outcome::data(Value()); }
 
-/// Where the photo's original lies on this device; nothing while it has none.
+/// Returns the path of the photo's original, or std::nullopt if it isn't on this device.
 std::optional<std::string> findAndCorrectOriginalPath(const Table& asset);
 
-/// The name of the file from which the photo was imported. It comes from other members too: a name
-/// that would lead to another folder counts as none.
+/// Returns the name of the file from which the photo was imported, or std::nullopt if there is
+/// none. Other members can set this name, so a name that would lead to another folder is ignored.
 std::optional<std::string> importSourceFileName(const Table& asset);
-/// A name for one of the photo's files. An ending such as "_proxy.dng" takes the place of the
-/// extension. A photo without a name is called after the time when it was taken.
+/// Returns a name for one of the photo's files. `ending`, such as "_proxy.dng", replaces the
+/// extension. If the name of the imported file isn't known, uses the time of the photo's capture
+/// date.
 std::string importFileNameFromPhotoInfo(const Table& asset, std::string_view ending = {});
 
-/// Notes in the catalog's `accessErrorB` how the service answered a request for it.
+/// Updates the catalog's `accessErrorB` from the service's response to a request about this
+/// catalog.
 void processHttpRequestResult(Catalog& catalog, const ServiceAnswer& answer);
 
 }  // namespace talvo::ZuCatHelperFns

@@ -22,7 +22,7 @@ void checkDigest(std::string_view sha256, const char* operation) {
                 ": sha256 must be a 64-byte hex string");
 }
 
-// In "importSource", or in "autoImportLog".
+// The queries for a photo. "%s" is the table, "importSource" or "autoImportLog".
 
 constexpr const char* kByDigest = R"(
     SELECT SOURCE.docId, lost.zuUploadStatus

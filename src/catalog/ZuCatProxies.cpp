@@ -19,15 +19,16 @@ namespace {
 
 using namespace AssetFields;
 
-/// The proxy's file as far as the document knows of one.
+/// Returns the proxy's path from the photo's document. The file may not exist any more.
 std::optional<std::string> localPathOf(const Table& photo) {
   auto path = proxyFilePath.in(photo);
   if (!path) return std::nullopt;
   return ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*path));
 }
 
-/// The same, if it is there. The system may have cleaned the caches, and another photo of the same
-/// name have its proxy there now: that has another size.
+/// Returns the proxy's path if the file still exists. The system may have deleted it from the
+/// caches, and another photo with the same name may have its proxy there now. That one has another
+/// size.
 std::optional<std::string> existingFileOf(const Table& photo) {
   auto path = localPathOf(photo);
   const auto file = path ? LkFileUtils::fileAttributesAtPath(*path) : std::nullopt;

@@ -16,7 +16,7 @@ struct ZuCatProxiesTest : CatalogFixture {
   Value pathOf(const std::string& photo, Where where = Where::anywhere) {
     return dataOf(ZuCatProxies::proxyDataPathP(library(), photo, where).pathP);
   }
-  /// The service has a proxy of the photo there.
+  /// Adds a proxy of the photo to the service.
   void link(const std::string& photo, const std::string& href) {
     write("asset", photo,
           {{"_serverProvidedMetadata",
@@ -25,7 +25,7 @@ struct ZuCatProxiesTest : CatalogFixture {
 };
 
 TEST_F(ZuCatProxiesTest, AreDownloadedOnceAndWhenTheyChange) {
-  // Another member gave the date and the name.
+  // The capture date and the file name come from another member.
   const std::string photo =
       addPhoto("../../../../tmp/x", {{"importSource", Table{{"fileName", "../../IMG_0191.JPG"}}}});
   EXPECT_EQ(outcomeOf(ZuCatProxies::proxyDataPathP(library(), photo, Where::anywhere).pathP),

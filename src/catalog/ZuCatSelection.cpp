@@ -29,7 +29,8 @@ Table idsIn(const Rows& rows) {
   return ids;
 }
 
-/// The number that a live query gives; absent until there is an answer.
+/// Returns what `map` makes of the number from a live query. `map` gets std::nullopt until the
+/// index has answered.
 template <class F>
 auto countedB(Catalog& catalog, const char* sql, F map) {
   return mapRowsB<Value>(

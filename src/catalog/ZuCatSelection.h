@@ -8,25 +8,29 @@
 
 namespace talvo::ZuCatSelection {
 
-/// Lists of ids.
+/// The ids of the selected photos, as a list.
 Promise<Table> getSelectedPhotosP(Catalog& catalog);
 Behavior<Table> selectedPhotosB(Catalog& catalog);
+/// The ids of all photos in the catalog, as a list.
 Promise<Table> getAllPhotosP(Catalog& catalog);
 
 Promise<int64_t> selectedPhotosCountP(Catalog& catalog);
 Behavior<int64_t> selectedPhotosCountB(Catalog& catalog);
 Behavior<bool> hasAnySelectedPhotosB(Catalog& catalog);
-/// Absent until the index has answered.
+/// Whether exactly one photo is selected. Absent until the index has answered.
 Behavior<Value> hasExactlyOneSelectedPhotoB(Catalog& catalog);
 Behavior<bool> selectedPhotoB(Catalog& catalog, std::string_view photoId);
 
 Running<void> setSelectedPhotosP(Catalog& catalog, const Table& photoIds);
 Running<void> clearSelectedPhotosP(Catalog& catalog, const Table& photoIds);
-/// Selects a photo of which nobody knows yet whether it is.
+/// Selects or deselects the photo. While it isn't known whether the photo is selected, this selects
+/// it.
 Running<void> toggleSelectedPhotoP(Catalog& catalog, std::string_view photoId);
 
-/// The grid now shows something else (an empty id, or "grid", for all photos): takes out of the
-/// selection what can't be seen any more.
+/// Called when the grid shows another part of the catalog. If that is an album, deselects the
+/// photos that aren't in it. If it is a single collection, a filter, or one of the views
+/// "zuUploadStatus", "dateEventsOnly" and "events", deselects all photos. An empty collection id,
+/// or "grid", stands for the whole grid.
 Running<void> intersectSelectionWithSourceP(Catalog& catalog, std::string_view view,
                                             std::string_view collectionId = {},
                                             const PhotoScope& scope = {});

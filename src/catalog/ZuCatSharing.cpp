@@ -24,7 +24,7 @@ using ZuCatSharing::Link;
 using ZuCatSharing::SharedUrl;
 using ZuCatSharing::Text;
 
-/// How the documents and the index speak of photos, or of albums.
+/// The names that documents and the index use for photos, and those for albums.
 struct Kind {
   Text name;
   Text membershipType;
@@ -49,8 +49,8 @@ struct Item {
   std::string id;
 };
 
-/// Of each photo and album, by its id: who shares it and thinks better of it taps before the first
-/// is done.
+/// A queue of changes for each photo and album, by id. If a user shares something and then ends the
+/// sharing at once, the second change waits for the first.
 struct State {
   std::map<std::string, ChangeQueue> changes;
 };
@@ -66,12 +66,12 @@ Promise<Value> spaceIdP(Catalog& catalog, const Item& item) {
   });
 }
 
-/// What ties an item to its space.
+/// Returns the content of the document that adds an item to a space.
 Table membershipOf(const Item& item, const std::string& space) {
   return {{"space", Table{{"_id", space}}}, {item.kind->name, Table{{"_id", item.id}}}};
 }
 
-/// What deletes a space and the membership that ties the item to it.
+/// Returns the edits that delete a space and the item's membership in it.
 Table deletionsOf(const Item& item, Text space, Text membership) {
   const Table deleted{{"_deleted", true}};
   return Table::list({editOf(Document::kSpace, space, deleted),
@@ -120,7 +120,8 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
     co_await ZuCatSyncStatus::syncNowP(catalog);
     co_return createP(catalog, item, /*isRetry=*/true);
   }
-  // The service may have made it all the same: then the next sync deletes it.
+  // The service may have created the space even though the response was lost. These deletions make
+  // the next sync delete it there.
   if (answer.httpStatus != 201 && !answer.isSurelyNotTaken())
     co_await catalog.docStore().applyOverlaysP(deletionsOf(item, space, membership));
   co_await answer;
@@ -154,7 +155,7 @@ Promise<std::string> makeSpaceP(Catalog& catalog, Item item, std::optional<std::
   co_return space;
 }
 
-/// The documents of the item's space, to be deleted; empty when it isn't shared.
+/// Resolves with the edits that end the item's sharing. Empty if it isn't shared.
 Promise<Table> deletionsP(Catalog& catalog, const Item& item) {
   return catalog.indexStore().queryP(item.kind->lookUp, {item.id})->mapDataP([item](Rows rows) {
     return rows.empty() ? Table() : deletionsOf(item, rows[0].text(1), rows[0].text(0));
@@ -173,7 +174,8 @@ Promise<void> deleteSpaceAndWaitP(Catalog& catalog, Item item) {
   const std::string space = deletions[1].table()["docId"].toText();
   const ServiceAnswer answer = co_await settled(catalog.zuUser().getP(
       urlOf(catalog, space), {.requestMethod = "DELETE", .returnHttpErrorsAsData = true}));
-  // A sync may be about to send it, or the service may still have it: then the next one deletes it.
+  // The documents are also deleted if the response was lost. If the service still has the space,
+  // the next sync deletes it there.
   if (answer.isDeleted() || !answer.isSurelyNotTaken())
     co_await catalog.docStore().applyOverlaysP(deletions);
   co_await answer;

@@ -1,11 +1,11 @@
 #pragma once
 
-// Sharing a photo or an album by a web link. What is shared belongs to a space, for which the
-// service has an address where people see it. (ZuCatAlbumSharing.h says who may see an album.)
+// Shares a photo or an album by a web link. Each of them gets a space, for which the service has a
+// web page. (ZuCatAlbumSharing.h says who may see an album.)
 //
-// There are two ways: `shareAssetP` and `shareAlbumP` only write documents, so they work offline,
-// and the next sync makes the space; `createSharedAssetUrlP` and `createSharedAlbumUrlP` ask the
-// service at once and wait for the link.
+// There are two ways. `shareAssetP` and `shareAlbumP` only write documents, so they work offline,
+// and the next sync creates the space on the service. `createSharedAssetUrlP` and
+// `createSharedAlbumUrlP` send a request immediately and wait for the link.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -14,31 +14,35 @@ namespace talvo::ZuCatSharing {
 using Text = std::string_view;
 using Subtype = std::optional<std::string>;
 
-// The kind is "asset" or "album"; another one raises an Error. Below are the same functions for one
-// of the two.
+// For these functions, `kind` is "asset" or "album"; anything else raises an Error. Further below
+// are the same functions for only one kind.
 
-// At the next sync.
+// These functions write documents, which the next sync sends.
 
-/// Gives the space's id; that of the present one for what is shared already.
+/// Shares a photo or album and resolves with the id of its space. If it is shared already, this is
+/// the existing space.
 Running<std::string> shareAssetOrAlbum(Catalog& catalog, Text kind, Text id,
                                        const Subtype& subtype = {});
-/// ("error", "album is not shared") and the like for what isn't.
+/// Ends the sharing. Fails with "album is not shared" or "asset is not shared" if there is none.
 Running<void> unshareAssetOrAlbumP(Catalog& catalog, Text kind, Text id);
 
-// At once.
+// These functions send a request to the service immediately.
 
-/// The space's id, its link if there is one yet, and whether this has made it.
+/// The id of the space, its link (absent if there is none yet), and whether this call has created
+/// the space.
 using SharedUrl = Running<std::string, Value, bool>;
 SharedUrl createSharedAssetOrAlbumUrlP(Catalog& catalog, Text kind, Text id);
 Running<void> unshareAssetOrAlbumAndWaitP(Catalog& catalog, Text kind, Text id);
 
-// How it stands.
+// The present state.
 
 Behavior<bool> isAssetOrAlbumSharedB(Catalog& catalog, Text kind, Text id);
 Promise<bool> isAssetOrAlbumSharedP(Catalog& catalog, Text kind, Text id);
 
-/// The link; absent while there is none. Who knows the id of the space can name it.
+/// The web link; absent while there is none. If the caller knows the space's id, it needn't be
+/// looked up.
 Behavior<Value> sharedAssetOrAlbumUrlB(Catalog& catalog, Text kind, Text id, Text spaceId = {});
+/// Whether to resolve with an absent value if there is no link yet, or to wait for one.
 enum class Link : bool { ifThere, onceThere };
 Promise<Value> sharedAssetOrAlbumUrlP(Catalog& catalog, Text kind, Text id,
                                       Link which = Link::ifThere);

@@ -55,8 +55,8 @@ Behavior<Value> ZuCatSyncStatus::serviceAvailableB(Catalog& catalog) {
 
 Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
   return catalog.state<State>().isUploading.get([&] {
-    // A change shows once it has lasted a while, so that screens don't flicker; but at once when
-    // nothing was known before.
+    // Changes are shown after a delay, so that screens don't flicker. The first known value is
+    // shown at once.
     auto shownE = [isKnown = false](Value isUploading) mutable {
       const bool wasKnown = std::exchange(isKnown, !isUploading.isAbsent());
       const double delay = isKnown && !wasKnown ? 0 : isUploading.isTrue() ? 1 : 3;
@@ -89,7 +89,8 @@ Behavior<Value, Value> ZuCatSyncStatus::uploadingToZuProgressB(Catalog& catalog)
     const int64_t remaining = Parameter<Rows>::read(answer)[0].integer(0);
     const auto last = std::exchange(before, remaining);
     if (remaining == 0) {
-      // Not because of a photo that has just been counted: the index doesn't know it yet.
+      // Not if the number was 0 before, too: then a photo may have just been imported and counted,
+      // which isn't in the index yet.
       if (Ref<Catalog> open = catalog.lock(); open && last != remaining)
         ZuUserSettings::resetPendingUploadCountP(open->zuUser(), open->getCatalogId());
       return {1, 0};

@@ -1,7 +1,7 @@
 #pragma once
 
-// How the sync of a catalog stands, and what the user can do about it. While the catalog doesn't
-// sync, nothing is uploading or downloading.
+// The state of a catalog's sync, and functions that control it. While sync is switched off, nothing
+// counts as being uploaded or downloaded.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -10,30 +10,33 @@ namespace talvo::ZuCatSyncStatus {
 void setSyncEnabled(Catalog& catalog, bool isEnabled);
 /// False until the sync worker answers.
 Behavior<bool> syncEnabledB(Catalog& catalog);
-/// From where sync was switched off last; empty while it is on.
+/// The stack trace of the call that has switched sync off; empty while it is on.
 std::string syncDisabledBy(Catalog& catalog);
-/// Syncs until nothing is left. Gives true, and whether anything came. An error while sync is off.
+/// Syncs until there is nothing left to send or to fetch. Resolves with true, and whether anything
+/// was downloaded. Fails if sync is switched off.
 Promise<Value, Value> syncNowP(Catalog& catalog);
 
 Behavior<Value> serviceAvailableB(Catalog& catalog);
-/// Shows after a second, and for three more.
+/// Whether anything is being uploaded. Changes to true after a second and to false after three, so
+/// that screens don't flicker. Absent until it is known.
 Behavior<Value> isUploadingToZuB(Catalog& catalog);
 Behavior<Value> isDownloadingFromZuB(Catalog& catalog);
-/// Done so far, from 0 to 1, and how many there are; or false.
+/// The progress from 0 to 1, and the number of all items; or false if there is no progress to show.
 Behavior<Value, Value> downloadingFromZuProgressB(Catalog& catalog);
 Behavior<Value, Value> uploadingToZuProgressB(Catalog& catalog);
-/// False while the catalog comes to this device for the first time.
+/// False while this device downloads the catalog for the first time.
 Behavior<bool> hasCompletedInitialSyncB(Catalog& catalog);
 
-/// What the user should know first, and of how many photos: "photos" and "originals" wait to be
-/// sent, "conflicts" to be resolved; or "idle".
+/// The most important thing about uploads that the user should know, and the number of photos that
+/// it concerns. "photos" and "originals" have yet to be sent, "conflicts" have to be resolved, and
+/// "idle" means none of these.
 Behavior<std::string, int64_t> uploadStatusB(Catalog& catalog);
 
-// For whoever looks into it.
+// For debugging.
 
-/// As `isUploadingToZuB`, but at once.
+/// Like `isUploadingToZuB`, but without a delay.
 Behavior<bool> raw_isUploadingToZuB(Catalog& catalog);
-/// All that is known of one photo's upload, as text.
+/// Resolves with a text that has everything known about the upload of one photo.
 Promise<std::string> DEBUG_generatePhotoStatusReportP(Catalog& catalog, std::string assetId);
 
 }  // namespace talvo::ZuCatSyncStatus

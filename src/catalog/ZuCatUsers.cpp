@@ -28,12 +28,13 @@ struct State {
   SharedBehavior<Value> users;
   Promise<std::string> ownerId;
   bool isOwnerWatched = false;
-  Ref<ZuUser> owner;  // who is watched
+  Ref<ZuUser> owner;  // whose profile is kept up to date
 };
 
 std::string urlOf(Catalog& catalog) { return ZuCatalogUrls::catalogUrl(catalog.getCatalogId()); }
 
-/// Asks for a change; a refusal is an error with the service's code and description.
+/// Sends a change to the service. If the service refuses, fails with its error code and
+/// description.
 Promise<void> changeP(Catalog& catalog, Table change) {
   const ServiceAnswer answer =
       co_await settled(ZuCatalogList::postP(catalog.zuUser(), catalog.getCatalogId(), change));
@@ -46,7 +47,7 @@ Promise<void> changeP(Catalog& catalog, Table change) {
 constexpr Field<std::string_view> kOwner{"owner", "id"};
 constexpr const char* kNoOwner = "owner/id missing from catalog data";
 
-/// The user's id in the address that names the owner; absent for anything else.
+/// Returns the user's id from a URN that names the owner. Absent for anything else.
 Value ownerIdIn(const Value& address) {
   constexpr std::string_view kPrefix = "urn:spindara:account:";
   std::string_view id = address.isText() ? address.text() : "";
@@ -61,7 +62,7 @@ Promise<std::string> readOwnerIdP(Catalog& catalog) {
   }));
 }
 
-/// Whether the text is the id or the address of the user of this device.
+/// Resolves with whether the text is the id or the e-mail address of this device's user.
 Promise<bool> isOwnAddressP(Catalog& catalog, const std::string& text) {
   return catalog.zuUser().userInfoP()->mapDataP([text, id = catalog.zuUserId()](Value user) {
     const Table profile = user.tableOrEmpty();
@@ -88,8 +89,8 @@ Promise<void> removeP(Catalog& catalog, std::string email) {
   co_await ZuCatUsers::removeUserP_knownNonOwner(catalog, email);
 }
 
-// What others who use this device have surely made, and the service doesn't have yet. A copy may be
-// anybody's.
+// Finds data that the service doesn't have yet and that surely belongs to another user of this
+// device. Copies of photos don't count, since any user may have made them.
 constexpr const char* kUnsentOfOthers = R"(
     SELECT 1 FROM zuUploadStatus
     JOIN cacheReferences USING( docId ) JOIN coreInfo USING( docId )
@@ -98,14 +99,16 @@ constexpr const char* kUnsentOfOthers = R"(
     UNION ALL
     SELECT 1 FROM zuUploadStatus JOIN comment USING( docId ) WHERE author_id != ?1
     LIMIT 1)";
-// Captions, albums and the like have no author.
+// Finds any data that the service doesn't have yet, except comments. Captions, albums and so on
+// don't say who made them.
 constexpr const char* kUnsentOfAnybody =
     "SELECT 1 FROM zuUploadStatus WHERE docType != 'comment' LIMIT 1";
-// Somebody who is only invited has nothing here.
+// Finds any data at all. A user who was only invited can't have made any of it.
 constexpr const char* kAnything =
     "SELECT 1 FROM importSource UNION ALL SELECT 1 FROM zuUploadStatus LIMIT 1";
 
-/// Whether another user of the catalog has signed in on this device, and seen it there.
+/// Resolves with whether another user of the catalog has signed in on this device and seen the
+/// catalog here.
 Promise<bool> isUsedByOthersP(Catalog& catalog) {
   const Table info = co_await ZuCatUsers::catalogInfoP(catalog);
   for (const Value& user : info["catalogUsers"].tableOrEmpty().items()) {
@@ -121,7 +124,7 @@ Promise<bool> isUsedByOthersP(Catalog& catalog) {
   co_return false;
 }
 
-/// Whether somebody else who uses this device still needs the catalog here.
+/// Resolves with whether another user of this device still needs the catalog's data here.
 Promise<bool> isOfOthersP(Catalog& catalog, bool isInvited) {
   HxIndexStore& index = catalog.indexStore();
   if (isInvited) co_return !(co_await index.queryP(kAnything)).empty();
@@ -131,7 +134,7 @@ Promise<bool> isOfOthersP(Catalog& catalog, bool isInvited) {
   co_return !unsent.empty() && co_await isUsedByOthersP(catalog);
 }
 
-/// The user with that address. Or ("error", "UserNotPresent").
+/// Returns the user with this e-mail address, or the error "UserNotPresent".
 Outcome userIn(const Table& users, const std::string& email) {
   for (const Value& user : users.items()) {
     const Value address = LkTableUtils::derefOpt(user, "email");
@@ -142,8 +145,8 @@ Outcome userIn(const Table& users, const std::string& email) {
 
 Table removalOf(const std::string& email) { return {{"users", Table::list({"-mailto:" + email})}}; }
 
-/// The user of this device leaves. Whom the service doesn't know any more has left before: only the
-/// answer was lost.
+/// Lets the user of this device leave the catalog. If the service doesn't know this user as a
+/// member any more, an earlier attempt has succeeded, and only its response was lost.
 Promise<void> leaveP(Catalog& catalog, std::string email) {
   const ServiceAnswer present = co_await settled(ZuCatUsers::catalogUsersP(catalog));
   const bool isOut = present.isMissing() || present.serviceError().code == ServiceError::kNoAccess;
@@ -151,12 +154,13 @@ Promise<void> leaveP(Catalog& catalog, std::string email) {
   const Outcome user = isOut ? Outcome::data() : userIn(present[0].table(), email);
   co_await user;
   const bool isInvited = LkTableUtils::derefOpt(user[0], "role") == "invitee";
-  const bool stays = co_await isOfOthersP(catalog, isInvited);  // while the user is signed in
+  const bool stays = co_await isOfOthersP(catalog, isInvited);  // only known before the user leaves
   if (!isOut) {
     const Outcome left = co_await settled(changeP(catalog, removalOf(email)));
     if (left[0] != ServiceError::kNoAccess) co_await left;
   }
-  // Only now: what has not been sent would else be lost.
+  // Deletes the local data only after the service has agreed. Otherwise, data that wasn't uploaded
+  // would be lost.
   if (!stays && !ZuFilePaths::hasShotsOfOthers(catalog.getCatalogId(), catalog.zuUserId()))
     ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
@@ -200,7 +204,7 @@ Promise<Table> ZuCatUsers::catalogInfoP(Catalog& catalog) {
 
 Promise<std::string> ZuCatUsers::catalogOwnerIdP(Catalog& catalog) {
   Promise<std::string>& known = catalog.state<State>().ownerId;
-  // A look-up that failed isn't remembered.
+  // The result is kept, unless the lookup failed.
   if (known && (!known->isResolved() || known->outcome().isData())) return known;
   known =
       Promise<std::string>(readOwnerIdP(catalog)->mapP([catalog = Weak(&catalog)](

@@ -1,45 +1,47 @@
 #pragma once
 
-// Who has a catalog: its owner, its members, and those who are invited. Only the owner invites and
-// renames; a member may leave.
+// The users of a catalog: its owner, its members, and people who are invited. Only the owner can
+// invite and remove others and rename the catalog. A member can leave.
 //
 // A user is a record of `_id`, `email`, `first_name`, `last_name`, `full_name` and `role` ("owner",
 // "invitee"); of an invited person without an account only `email` and `role` are known.
 //
-// What the service refuses is an error with its code and description.
+// If the service refuses a change, the promise fails with the service's error code and description.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatUsers {
 
-/// The list, the owner first, as of the last sync; absent before.
+/// The list of users from the last sync, with the owner first. Absent before the first sync.
 Behavior<Value> catalogUsersB(Catalog& catalog);
-/// As the service has it now.
+/// Requests the list of users from the service.
 Promise<Table> catalogUsersP(Catalog& catalog);
-/// The catalog's own document.
+/// Resolves with the document that describes the catalog itself.
 Promise<Table> catalogInfoP(Catalog& catalog);
 
 Promise<std::string> catalogOwnerIdP(Catalog& catalog);
 Promise<Ref<ZuUser>> catalogOwnerUserP(Catalog& catalog);
-// The same for screens: absent until it is known.
+// The catalog's owner, for screens. Absent until the owner is known.
 Behavior<Value> catalogOwnerIdB(Catalog& catalog);
 Behavior<std::optional<Ref<ZuUser>>> catalogOwnerUserB(Catalog& catalog);
-/// Keeps the profile of another owner current as long as the catalog is open, for screens that show
-/// it.
+/// Keeps the owner's profile up to date while the catalog is open, for screens that show it. Does
+/// nothing if the owner is the user of this device.
 void watchCatalogOwnerUserStatus(Catalog& catalog);
 
-/// Raises an Error for an empty list; an address may have blanks around it.
+/// Invites people by e-mail address. With `notify`, the service tells them. Raises an Error if the
+/// list is empty.
 Running<void> inviteUsersP(Catalog& catalog, const Table& emails, bool notify);
 Running<void> inviteUserP(Catalog& catalog, std::string_view email);
-/// Removes somebody, or lets the user of this device leave: then the catalog goes from the device,
-/// once the service has agreed. It stays if it holds what others who use the device may have made,
-/// and the service doesn't have yet.
+/// Removes a user from the catalog. If it is the user of this device, who leaves, the catalog is
+/// then also deleted from this device, as soon as the service has agreed. It isn't deleted if it
+/// has data that the service doesn't have yet and that other users of this device may have made.
 Running<void> removeUserP(Catalog& catalog, std::string_view email);
-/// The same for who is known not to be the owner, such as somebody who declines an invitation.
+/// Like `removeUserP`, but without checking who the owner is. For somebody who surely isn't the
+/// owner, such as a user who declines an invitation.
 Running<void> removeUserP_knownNonOwner(Catalog& catalog, std::string_view email);
 
 Running<void> renameCatalogP(Catalog& catalog, std::string_view name);
-/// The service copies the photo, with all its files, to another catalog of the user.
+/// Asks the service to copy the photo, with all its files, to another catalog of the user.
 Running<void> copyAssetToCatalogP(Catalog& catalog, std::string_view assetId,
                                   std::string_view targetCatalogId);
 

@@ -79,7 +79,7 @@ TEST_F(ZuCatUsersTest, LeaveNothingBehindOnceTheServiceAgrees) {
 }
 
 TEST_F(ZuCatUsersTest, LeaveNothingBehindWhenAnswersAreLost) {
-  // Also all of them: then the user tries it again.
+  // If the response to the retry is lost, too, the user tries again.
   for (size_t lost : {1, 2}) {
     auto shared = enterBensLibrary();
     const std::string folder = shared->shared()->originalsFolderDocuments();

@@ -16,7 +16,7 @@ namespace {
 
 constexpr const char* kName = "ZuCatalogIndexDefinitions";
 
-/// "albums" of "CREATE TABLE albums( ... )".
+/// Returns the name in a CREATE statement: "albums" for "CREATE TABLE albums( ... )".
 std::string nameIn(const std::string& sql) {
   constexpr size_t kWords = 2;
   size_t begin = 0;
@@ -28,13 +28,14 @@ std::string nameOf(const IndexTable& table) {
   return table.tableName.empty() ? nameIn(table.sql) : table.tableName;
 }
 
-// Tables as filters get them, and what they have made of them.
+// Converts table definitions to the records that filters get, and back.
 
 using Map = decltype(IndexTable::map);
 
-/// The map as a function of the document, and of a function that takes each row's values.
+/// Returns the table's `map` as a function that filters can call: with a document, and a function
+/// that gets the values of each row.
 Function callable(const IndexTable& table) {
-  HxIndexStoreSchema schema;  // which counts the columns
+  HxIndexStoreSchema schema;  // only to count the columns
   schema.addTable(table);
   return Function([map = table.map, columns = schema.tables().begin()->second.columns](
                       const Table& document, const Function& emit) {
@@ -46,7 +47,7 @@ Function callable(const IndexTable& table) {
 }
 Map native(const Function& map) {
   return [map](const Table& document, Emit& emit) {
-    auto rows = std::make_shared<std::vector<Values>>();  // the map may keep its function
+    auto rows = std::make_shared<std::vector<Values>>();  // `map` may keep the function
     map(document, Function([rows](Args row) { rows->emplace_back(row); }));
     for (const Values& row : *rows) emit(Args(row));
   };
@@ -93,7 +94,7 @@ Table filtered(const char* chain, const Table& definitions) {
 
 HxIndexStoreSchema ZuCatalogIndexDefinitions::indexStoreSchema() {
   Table tables, indexes;
-  std::vector<std::pair<Function, Map>> own;  // are called as they are, unless a filter takes them
+  std::vector<std::pair<Function, Map>> own;  // to call our own maps directly
   for (const auto& part : {IndexTables::ofAssets(), IndexTables::ofTags(),
                            IndexTables::ofTransfers(), IndexTables::ofSharing()}) {
     for (const IndexTable& table : part.tables) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// What a catalog's index holds: twenty tables, made of the catalog's documents, from which every
-// screen, the sync and the caches read.
+// The tables of a catalog's index. There are twenty, made from the catalog's documents. All
+// screens, the sync and the caches read them.
 //
 //   coreInfo                         the grid: each asset that can be shown
 //   coreMD5, selectedPhotos, tags    its cached pictures; the selection; keywords, people, places
@@ -14,20 +14,21 @@
 //   space_asset, space_album, space_user                what is shared by web links
 //   comment, favorite_activity, new_asset_activity      the social side
 //
-// In album_asset the album "favorites" has every photo that somebody likes, and "favorites"
-// followed by a user's id those that this user likes.
+// In album_asset, the album "favorites" has every photo that somebody likes. An album whose id is
+// "favorites" followed by a user's id has the photos that this user likes.
 //
-// A deleted comment stays in comment until the service has heard of it, with nothing but the user
-// who deleted it.
+// A deleted comment stays in the table comment until the service knows that it was deleted. Its
+// only value is then the user who deleted it.
 //
-// Other members write these documents too: what doesn't fit into a column is NULL, and no document
-// stops a table.
+// The documents are also written by other members. A value that doesn't fit into its column becomes
+// NULL, and no document can keep a table from being filled.
 //
-// The host may change the definition before any catalog opens, through two capability filters.
-// "ZuCatalogIndexDefinitions.tableDefinitions" gets the tables by their names, and gives those that
-// there are to be. Each is a record of what IndexTable has; its `map` is a function of a document,
-// and of a function that takes the values of a row. "ZuCatalogIndexDefinitions.indexDefinitions"
-// does the same with the further indexes' SQL.
+// The host may change the definition before any catalog opens, through two filters
+// (runtime/HxCapabilities.h). "ZuCatalogIndexDefinitions.tableDefinitions" gets the tables by name,
+// and returns those that the index will have. Each table is a record with the fields of IndexTable.
+// Its `map` is a function with two parameters: a document, and a function to call with the values
+// of each row. "ZuCatalogIndexDefinitions.indexDefinitions" does the same with the SQL of the
+// further indexes.
 
 #include "docstore/DocumentStore.h"
 #include "indexstore/HxIndexStore.h"
@@ -39,10 +40,10 @@ class ModuleRegistry;
 
 namespace ZuCatalogIndexDefinitions {
 
-/// Makes the definition known to index stores under this module's name.
+/// Registers the definition under this module's name, so that index stores find it.
 void addTo(ModuleRegistry& registry);
 HxIndexStoreSchema indexStoreSchema();
-/// The index over a catalog's documents.
+/// Returns the index of a catalog's documents.
 Ref<HxIndexStore> indexOver(const DocumentStore::Opened& documents);
 
 }  // namespace ZuCatalogIndexDefinitions

@@ -9,7 +9,7 @@ namespace talvo {
 namespace {
 
 struct ZuCatalogIndexDefinitionsTest : sim::Simulated {
-  /// The rows that a table has of a document, with "-" for what is absent.
+  /// Returns the rows that a table makes of a document, with "-" for absent values.
   std::string rowsOf(const char* table, const Table& document) {
     const auto& declared = schema.tables().find(table)->second;
     Emit emit(declared.columns);
@@ -24,7 +24,7 @@ struct ZuCatalogIndexDefinitionsTest : sim::Simulated {
     }
     return text;
   }
-  /// Of a document as text, with ' for ".
+  /// Like the other `rowsOf`, for a document as JSON with ' instead of ".
   std::string rowsOf(const char* table, const std::string& document) {
     return rowsOf(table, parsed(document));
   }
@@ -56,7 +56,7 @@ TEST_F(ZuCatalogIndexDefinitionsTest, TellsWhatTheGridShows) {
        "href = '/x' } } }, video = { duration = { 61, 2 } }, develop = { croppedWidth = 2, "
        "croppedHeight = 2 }",
        "1|-|-|-|-|-|||2||2000|31|u,v"},
-      // Nothing that others write stops the table.
+      // Wrong values, which other members may write, don't keep the table from being filled.
       {kShown + "width = 3, height = 2, captureDate = {}, eventName = 7, favorites = 'x', "
                 "_serverProvidedMetadata = { subtype = 'hologram' }, importSource = 'x', video = 3",
        "1.5|-|-|-|-|m|||0||-|-|"},
@@ -121,7 +121,7 @@ TEST_F(ZuCatalogIndexDefinitionsTest, KnowsWhatTheCachesHold) {
                  "}, ['/rels/rendition_type/1024'] = { href = 'y' }, "
                  "['/rels/rendition_type/144h'] = { href = 'z', invalid = true } } } }"),
       "t|thumbnail|9|1|0\np|preview|150000|1|0\n/o.jpg|original|20000000|3|1");
-  // The service still has the preview of the revision before.
+  // The service still has the preview of an earlier revision.
   const std::string before(32, 'a'), now(32, 'b');
   auto previewAt = [&](const std::string& revision) {
     return rowsOf("cacheReferences", "{" + kAsset + "_localOnly = { devSettingsLastSetAtRev = '" +
@@ -143,7 +143,7 @@ TEST_F(ZuCatalogIndexDefinitionsTest, TakesOtherTablesFromTheHost) {
                                      {"map", Function([](Table document, Function emit) {
                                         emit(document["_docId"], document["title"]);
                                       })}});
-          // Only what is selected and has a title.
+          // Only selected photos that have a title.
           Table selected = tables["selectedPhotos"].table();
           selected.set("map",
                        Function([map = selected["map"].function()](Table document, Function emit) {

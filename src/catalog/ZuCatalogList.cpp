@@ -31,7 +31,8 @@ Log& log() { return LkLogging::log("ZuCatalogList"); }
 
 const HttpHeaders kJson{{"Content-Type", "application/json"}};
 
-/// One of the two lists: where it is fetched, and where it is kept.
+/// One of the two lists: the query that requests it, and the field of the user's document that
+/// stores it.
 struct Source {
   const char* query;
   Field<Table> kept;
@@ -49,9 +50,9 @@ struct State {
   }
   ~State() {
     for (const Event& requests : {calmOwn, calmShared, Event(own), Event(shared)})
-      requests->close();  // the calm ones first: they would still bring what they hold
+      requests->close();  // the delayed ones first, or they would still fire
   }
-  // Requests for the lists.
+  // Events that request the lists. The calm ones are delayed, to join several requests.
   SourceEvent own = LkReactive::sourceE();
   SourceEvent shared = LkReactive::sourceE();
   Event calmOwn = own->calmE(0.5);
@@ -60,14 +61,14 @@ struct State {
   Variable<bool> isServiceAvailable{true};
   HxTimer::Alarm watch;
   bool isWatching = false;
-  /// How often a list was asked for, and the last time whose answer has come.
+  /// The number of requests for a list, and the number of the latest request with a response.
   struct Turns {
     unsigned asked = 0, answered = 0;
   };
   std::map<const Source*, Turns> turns;
 };
 
-/// Absent for what is no list, and without the mark that the store keeps.
+/// Returns the list in a stored value, without the store's own field. Absent if it isn't a list.
 Value listIn(const Value& kept) {
   if (!kept.isTable()) return {};
   return Table::list(kept.table().items());
@@ -112,7 +113,7 @@ bool isBefore(const Value& a, const Value& b) {
   return key(a) < key(b);
 }
 
-/// What a document holds beside what the store adds.
+/// Returns a document's content without the fields that the store adds.
 Table contentOf(const Value& document) {
   Table content = document.tableOrEmpty().copy();
   for (const char* key : {"_changeCounter", "_docId", "_docType", "_zuMetadataUploadStatus"})
@@ -120,7 +121,7 @@ Table contentOf(const Value& document) {
   return content;
 }
 
-/// The documents of a catalog that may not be open otherwise.
+/// Opens a catalog's documents for a moment, even if the catalog itself isn't open.
 struct BrieflyOpened : DocumentStore::Opened {
   explicit BrieflyOpened(const std::string& catalogId) : Opened(DocumentStore::open(catalogId)) {}
   BrieflyOpened(const BrieflyOpened&) = delete;
@@ -130,7 +131,8 @@ struct BrieflyOpened : DocumentStore::Opened {
   }
 };
 
-/// What a sync has brought is newer. With the slot store none brings this document.
+/// Stores the service's data about a catalog in the catalog's own document. The overlay store's
+/// sync brings newer data, which isn't replaced. With the slot store, no sync brings this document.
 Promise<void> keepInCatalogP(ZuUser& user, std::string id, Table catalog) {
   const BrieflyOpened documents(id);
   const auto [known, overlay] = co_await documents.store->docValueOnceP(Document::kCatalog, id);
@@ -143,8 +145,8 @@ Promise<void> keepInCatalogP(ZuUser& user, std::string id, Table catalog) {
   co_await documents.store->setServerValueP(Document::kCatalog, id, catalog);
 }
 
-/// Keeps what the service says of a catalog: with the user, and in the catalog itself where that
-/// has nothing newer.
+/// Stores the service's data about a catalog: in the user's documents, and in the catalog's own
+/// document if that has nothing newer.
 Promise<void> keepP(ZuUser& user, std::string id, Table catalog) {
   const auto [known, overlay] = co_await user.documents().docValueOnceP(Document::kCatalog, id);
   if (deepEquals(contentOf(known), catalog)) co_return;
@@ -152,7 +154,7 @@ Promise<void> keepP(ZuUser& user, std::string id, Table catalog) {
   co_await user.documents().setServerValueP(Document::kCatalog, id, catalog);
 }
 
-/// Keeps the list with the user, unless it is the one that is there.
+/// Stores a list in the user's document, unless it is there already.
 Promise<void> keepListP(ZuUser& user, Field<Table> place, Table list) {
   const auto [document, state] =
       co_await user.documents().docValueOnceP(UserFields::kType, user.id());
@@ -184,11 +186,12 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   if (user.hasBeenOrWillBeClosed()) co_return Outcome::error("user info cache closed");
 
   std::vector<Value> entries;
-  Table known;  // lists of id and catalog
+  Table known;  // pairs of id and catalog
   if (const Value& catalogs = decoded.table()["catalogs"]; catalogs.isTable())
     for (const Value& catalog : catalogs.table().items()) {
       auto id = catalog.isTable() ? idIn(catalog.table()) : std::nullopt;
-      // Who gives a library the id of another user is after that one's own documents.
+      // A catalog with the user's own id would be stored over the user's document. Only an attacker
+      // creates one.
       if (!id || *id == user.id()) continue;
       entries.push_back(entryOf(*id, catalog.table(), decoded.table()["base"]));
       known.append(Table::list({*id, catalog}));
@@ -196,7 +199,7 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   std::ranges::stable_sort(entries, isBefore);
   const Table list = Table::list(Args(entries.data(), entries.size()));
 
-  // What comes late is older than what is known.
+  // Ignores a response that arrives after that of a later request.
   unsigned& answered = state.turns[source].answered;
   if (turn < answered) co_return list;
   if (subtype.empty()) answered = turn;
@@ -210,7 +213,8 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   co_return list;
 }
 
-/// Asks again where the answer may have been lost: what the service has done, it says again.
+/// Sends a change. If the response may have been lost, sends it once more: the service then answers
+/// as it did the first time.
 HttpResult changeP(ZuUser& user, std::string url, std::string change) {
   const HttpOptions options{.requestMethod = "POST", .requestHeaders = kJson};
   const ServiceAnswer answer = co_await settled(user.putP(url, change, options));
@@ -218,7 +222,7 @@ HttpResult changeP(ZuUser& user, std::string url, std::string change) {
   co_return answer;
 }
 
-/// Every user of the catalog sees its owner, also before the first sync.
+/// Writes the owner into the catalog's document, so that it is known before the first sync.
 Promise<void> nameOwnerP(ZuUser& user, std::string catalogId) {
   const BrieflyOpened documents(catalogId);
   const Table owner{{"id", "urn:spindara:account:" + user.id()}};
@@ -238,7 +242,7 @@ Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, 
   if (answer.httpStatus != 201 || answer.header("Location").isAbsent())
     co_return Outcome("error", Value(false));
   ZuCatalogList::requestCatalogReload(user);
-  user.refreshP();  // the first catalog changes the account
+  user.refreshP();  // the first catalog changes the user's profile
   (void)co_await settled(nameOwnerP(user, id));
   if (invited.empty()) co_return {id, true};
   const Outcome invitation = co_await settled(ZuCatalogList::postP(user, id, {{"users", invited}}));
@@ -252,12 +256,13 @@ Running<void> deleteLocalP(Ref<Catalog> catalog) {
 }
 
 Promise<void> deleteP(ZuUser& user, std::string id) {
-  // Who has signed out when the service answers can't open it any more.
+  // Opens the catalog before the request: if the user signs out meanwhile, it can't be opened any
+  // more.
   const Ref<Catalog> catalog = Catalog::openDirectly(id, Ref(&user));
   const HttpOptions options{.requestMethod = "DELETE"};
   ServiceAnswer answer = co_await settled(user.getP(catalogUrl(id), options));
   bool isDeleted = answer.httpStatus == 204;
-  if (!isDeleted && !answer.isSurelyNotTaken()) {  // it may have gone all the same
+  if (!isDeleted && !answer.isSurelyNotTaken()) {  // the service may have deleted it
     answer = co_await settled(user.getP(catalogUrl(id), options));
     isDeleted = answer.isDeleted();
   }

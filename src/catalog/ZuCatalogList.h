@@ -1,10 +1,11 @@
 #pragma once
 
-// The catalogs of a user, and those that others share with the user. Both lists are kept on the
-// device, so they are there at once, also without a network; whoever looks has them fetched anew.
+// The lists of a user's own catalogs and of those that others share with the user. Both are stored
+// on the device, so they are available immediately and without a network. Reading one also requests
+// it from the service again.
 //
-// An entry is a record of `id`, `name`, `url`, `created`, `sharedWith` (how many users), `ownerId`,
-// `acceptedInvite`, `subtype` and `payload`. Lists are in the order of names.
+// An entry is a record of `id`, `name`, `url`, `created`, `sharedWith` (the number of users),
+// `ownerId`, `acceptedInvite`, `subtype` and `payload`. Lists are sorted by name.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -14,31 +15,33 @@ struct ServiceAnswer;
 
 namespace talvo::ZuCatalogList {
 
-// As last known; absent until a list has ever come.
+// The stored lists. Absent until the service has sent a list for the first time.
 
 Behavior<Value> catalogsB(ZuUser& user);
 Behavior<Value> catalogsSharedWithUserB(ZuUser& user);
-/// The first list, of whoever is signed in.
+/// The own catalogs of the user who is signed in.
 Behavior<Value> currentUserCatalogsB();
-/// Many requests within half a second are one.
+/// Requests the list from the service. Several calls within half a second cause one request.
 void requestCatalogReload(ZuUser& user);
 void requestSharedCatalogReload(ZuUser& user);
 
-// From the service; with a subtype only such, and then nothing is kept.
+// Request a list from the service and store it. With a subtype, the list only has catalogs of this
+// subtype, and isn't stored.
 
 Promise<Table> catalogsP(ZuUser& user, std::string_view subtype = {});
 Promise<Table> sharedCatalogsP(ZuUser& user, std::string_view subtype = {});
 
-/// Whether the service wants a newer app.
+/// Whether the service demands a newer version of the app.
 Behavior<bool> forceUpgradeB(ZuUser& user);
-/// Learns that from an answer of the service.
+/// Updates `forceUpgradeB` from a response of the service.
 void checkForForcedUpgrade(ZuUser& user, const ServiceAnswer& answer);
-/// Whether the service is at work, as far as the user's lists tell. Only the Maelstra platform has
-/// this; elsewhere it raises an Error.
+/// Whether the service was available at the last request for a list. Only exists on the Maelstra
+/// platform; elsewhere this raises an Error.
 Behavior<bool> isServiceAvailableB(ZuUser& user);
 
-/// Looks for changes every minute, from so many seconds on, as long as the user is open. `restart`
-/// begins the waiting anew.
+/// Requests both lists and the user's profile again after `delay` seconds, and then every minute
+/// while the user is open. If this is running already, the call has no effect; with `restart`, the
+/// delay starts again.
 void startWatchingForCatalogUpdates(ZuUser& user, double delay = 60, bool restart = false);
 void stopWatchingForCatalogUpdates(ZuUser& user);
 
@@ -49,22 +52,23 @@ struct NewCatalog {
   Value subtype = {};
   Value payload = {};
 };
-/// Gives the catalog's id, and whether the invitations were sent. Once the service has the catalog
-/// this succeeds. Raises an Error for an empty name.
+/// Creates a catalog on the service. Resolves with its id, and with whether the invitations were
+/// sent: if only they fail, the promise still succeeds. Raises an Error for an empty name.
 Running<std::string, bool> createCatalogP(ZuUser& user, const NewCatalog& catalog);
-/// Deletes it on the service, then on this device. What the service refuses is an error with its
-/// status.
+/// Deletes the catalog on the service, then on this device. If the service refuses, the promise
+/// fails with the response's status, and nothing is deleted.
 Running<void> deleteCatalogP(ZuUser& user, std::string_view catalogId);
-/// Forgets it on this device only.
+/// Deletes the catalog on this device only.
 Running<void> deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId);
 Running<void> acceptCatalogInviteP(ZuUser& user, std::string_view catalogId);
 
-/// Sends the service what is to change of a catalog.
+/// Sends a change of a catalog to the service. Sends it again if the response was lost.
 HttpResult postP(ZuUser& user, std::string_view catalogId, const Table& change);
 
-/// Who has a catalog; see ZuCatUsers.h.
+/// Requests the list of a catalog's users; see ZuCatUsers.h.
 Promise<Table> catalogUsersP(ZuUser& user, std::string_view catalogId);
-/// True, or false with a reason; see ZuCatCatalog.h.
+/// Asks the service whether the user may use a catalog. Resolves with true, or with false and a
+/// reason, as in ZuCatCatalog.h.
 Promise<bool, std::string> canAccessP(ZuUser& user, std::string_view catalogId);
 
 }  // namespace talvo::ZuCatalogList

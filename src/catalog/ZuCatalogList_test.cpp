@@ -81,7 +81,8 @@ TEST_F(ZuCatalogListTest, CreatesDeletesAndJoins) {
       [&] { return shared->valueNow().table()[1].table()["acceptedInvite"] == true; }));
 }
 
-// Documents of users and of libraries are kept by their ids.
+// The documents of users and of libraries are stored by id, so a library with a user's id would
+// replace that user's.
 TEST_F(ZuCatalogListTest, LeavesOutALibraryWithTheIdOfItsGuest) {
   dataOf(catalogsP(*user));
   const std::string path = "/v1.0/catalogs/" + user->id();

@@ -24,7 +24,7 @@ struct Catalogs final : ModuleState {
   void letGo() override { wompa = nullptr; }
 
   WeakRegistry<std::string, ZuCatalogServiceImp> shared;  // by id
-  std::map<const ZuCatalogServiceImp*, size_t> handles;   // how many a catalog has
+  std::map<const ZuCatalogServiceImp*, size_t> handles;   // number of handles
   Ref<HxWorkerThread> wompa = make<HxWorkerThread>(WompaMessages::kWorker);
 };
 
@@ -40,9 +40,9 @@ Ref<ZuCatalogServiceImp> sharedFor(std::string_view catalogId, const Ref<ZuUser>
   auto& shared = Catalogs::current().shared;
   if (Ref<ZuCatalogServiceImp> known = shared.find(catalogId)) {
     const bool isOfUser = &known->zuUser() == user.get();
-    // One that was left may have been entered again.
+    // A catalog that was deleted from this device may be opened again. It then needs a new object.
     if (isOfUser && known->hasBeenDeletedB()->valueNow() != true) return known;
-    watchedUser(*user);  // who has signed out doesn't close it for the next one
+    watchedUser(*user);  // raises an Error if signed out, before anything closes
     if (!isOfUser)
       Universe::current().process().print(
           "Closing existing reference to catalog: changing user ID");
@@ -96,7 +96,7 @@ ZuCatalogServiceImp::ZuCatalogServiceImp(std::string_view catalogId, const Ref<Z
   }
   reachability_->onDataB([this](Value status) { noteReachability(status); });
   if (mode == Mode::shared) ZuCatDiagnosticLog::takePart(*this);
-  mustClose();  // what it follows calls it until then
+  mustClose();  // the behaviours above call this object until it closes
 }
 
 void ZuCatalogServiceImp::onClose() {

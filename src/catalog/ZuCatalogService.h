@@ -1,17 +1,17 @@
 #pragma once
 
-// A catalog, which is one library of photos, as one signed-in user works with it:
+// Opens a catalog, which is one library of photos, for the user who is signed in:
 //
 //   auto catalog = make<ZuCatalogService>(catalogId, user);  // a screen's own handle
 //   ZuCatAlbums::createAlbumP(*catalog, "Norway");
 //   catalog->close();
 //
-// What can be done with a catalog are modules of functions that take it first: albums, comments,
-// selection and so on, each with a state of its own for each catalog (core/WithStates.h). They take
-// a `Catalog&`, to which a handle converts; who keeps the catalog holds a `Ref<Catalog>`.
+// The functions that work with a catalog are in modules: albums, comments, selection and so on.
+// They take a `Catalog&`, to which a handle converts. Whoever has to keep the catalog alive holds a
+// `Ref<Catalog>`. Each module can keep state of its own for each catalog (core/WithStates.h).
 //
-// The handles of a thread share one catalog; it closes with the last of them, whether that is
-// closed or dropped, and when its user signs out.
+// All handles of a thread share one catalog object. It closes when the last handle has been closed
+// or dropped, or when the user signs out.
 
 #include "accounts/ZuUser.h"
 #include "indexstore/HxIndexStore.h"
@@ -20,10 +20,10 @@ namespace talvo {
 
 class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
  public:
-  /// For who needs a catalog without taking part in its sync, and closes it: the handles don't
-  /// share this one. Raises an Error for an id that isn't one, and for a user who isn't signed in.
+  /// Opens a catalog object that handles don't share, and that takes no part in the sync. The
+  /// caller has to close it. Raises an Error for an invalid id, or if the user isn't signed in.
   static Ref<ZuCatalogServiceImp> openDirectly(std::string_view catalogId, const Ref<ZuUser>& user);
-  /// Whether handles share it.
+  /// Whether handles share this object.
   bool isShared() const noexcept { return mode_ == Mode::shared; }
 
   const std::string& getCatalogId() const noexcept { return catalogId_; }
@@ -32,33 +32,35 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
 
   /// The catalog's documents.
   DocumentStore& docStore() const noexcept { return *documents_.store; }
-  /// The slot store that keeps them; null where the overlay store does.
+  /// The slot store, if the catalog's documents are kept there; null if they are in the overlay
+  /// store.
   HxDocStore* docStoreHx() const noexcept { return documents_.slots.get(); }
-  /// Tables over the documents; see ZuCatalogIndexDefinitions.h.
+  /// The index of the documents; see ZuCatalogIndexDefinitions.h.
   HxIndexStore& indexStore() const noexcept { return *index_; }
   Behavior<int64_t> sizeOfIndexQueueB() const { return index_->sizeOfIndexQueueB(); }
 
   Behavior<Value> nameB();
 
-  /// Where originals lie that only this device has, and those that may be purged.
+  /// The folder for originals that only this device may have.
   const std::string& originalsFolderDocuments() const noexcept { return originalsInDocuments_; }
+  /// The folder for originals that may be purged, because the service has them.
   const std::string& originalsFolderCaches() const noexcept { return originalsInCaches_; }
 
-  // What modules tell one another of the catalog.
+  // State that modules share with each other.
 
   /// True once its data on this device has been deleted.
   const Variable<bool>& hasBeenDeletedB() const noexcept { return hasBeenDeleted_; }
-  /// The code of the service's last refusal (status 403); false after a request that succeeded.
+  /// The error code of the last response with status 403; false after a request that succeeded.
   const Variable<Value>& accessErrorB() const noexcept { return accessError_; }
-  /// Where the service said that a newer app is to be had; else absent.
+  /// The address of a newer version of the app, if the service demands one; else absent.
   const Behavior<Value>& storeLinkB() const noexcept { return storeLink_; }
-  /// Whether all originals are to be downloaded; unknown at first.
+  /// Whether this device has to download all originals. Absent until the sync worker has answered.
   const Behavior<Value>& downloadOriginalsB() const noexcept { return downloadOriginals_; }
-  /// The way to the service, as HxReachability tells it, and what it was lately: a list of records
-  /// of `status` and `time`.
+  /// Whether the service can be reached, as in HxReachability.
   const AnyBehavior& zuHostIsReachableB() const noexcept { return reachability_; }
+  /// The last values of `zuHostIsReachableB`, as a list of records of `status` and `time`.
   Table zuHostReachabilityLog() const;
-  /// How many photos have been added through this.
+  /// The number of photos that were added through this object.
   int photosAdded() const noexcept { return photosAdded_; }
   void countPhotoAdded() noexcept { photosAdded_++; }
 
@@ -67,7 +69,7 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
 
   std::string_view className() const noexcept override { return "ZuCatalogServiceImp"; }
 
-  /// For handles and `openDirectly`.
+  /// Only called by handles and by `openDirectly`.
   enum class Mode : uint8_t { shared, direct };
   ZuCatalogServiceImp(std::string_view catalogId, const Ref<ZuUser>& user, Mode mode);
 
@@ -99,8 +101,8 @@ using Catalog = ZuCatalogServiceImp;
 
 class ZuCatalogService final : public Closeable {
  public:
-  /// Raises an Error for an id that isn't one, and for a user who isn't signed in. A catalog that
-  /// is open for another user closes.
+  /// Raises an Error for an invalid id, or if the user isn't signed in. If the catalog is still
+  /// open for another user, it is closed there.
   ZuCatalogService(std::string_view catalogId, const Ref<ZuUser>& user);
   ~ZuCatalogService() override;
 

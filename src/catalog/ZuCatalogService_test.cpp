@@ -34,7 +34,7 @@ TEST_F(ZuCatalogServiceTest, ClosesWhenItsUserIsNoLongerSignedIn) {
             "ZuCatalogService: zuUser is not current user");
   EXPECT_NE(errorOf([&] { make<ZuCatalogService>("../" + catalogId, user); }), "no error");
 
-  // Not even a screen that was left open closes the next user's.
+  // A handle that the previous user's screen has left open doesn't close the next user's catalog.
   const Ref<ZuUser> next = ZuUser::make(std::string(32, 'b'));
   auto theirs = make<ZuCatalogService>(catalogId, next);
   EXPECT_NE(errorOf([&] { make<ZuCatalogService>(catalogId, user); }), "no error");

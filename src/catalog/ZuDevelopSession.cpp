@@ -18,7 +18,7 @@ namespace {
 
 using namespace AssetFields;
 
-/// What the diagnostic log tells of the thread's latest sessions.
+/// Records of this thread's latest sessions, for the diagnostic log.
 struct Stories final : ModuleState {
   Stories() {
     HxDiagnosticLog::addLogSectionFunc([this]() -> std::optional<LogSection> {
@@ -48,7 +48,7 @@ Log& log() { return LkLogging::log("ZuDevelopSession"); }
 Value orNil(const Value& value) { return value.isTrue() ? value : "(nil)"; }
 std::string lengthOf(const DataBlob& data) { return std::to_string(data.view().size()) + " bytes"; }
 
-/// What is handed to the editor.
+/// Returns the settings that the editor gets.
 Table settingsOf(const Table& photo) {
   const Value& develop = photo["develop"];
   auto text = [&](const char* key) {
@@ -70,14 +70,14 @@ bool haveSameSettings(const Table& a, const Table& b) {
   return LkTableUtils::deepEquals(comparable(a), comparable(b));
 }
 
-/// One of the renditions that are saved.
+/// A rendition that is saved with the new settings.
 struct NewRendition {
   const AssetPicture& picture;
   Ref<DataBlob> data;
   std::string md5 = HxDigest::digest(data->view(), "MD5").hex;
 };
 
-/// Sets a field, or clears what an earlier edit left there.
+/// Sets a field, or removes the value of an earlier edit.
 template <class T>
 void setOrRemove(Table& overlay, const Field<T>& field, const std::optional<T>& value) {
   if (value) {
@@ -87,7 +87,8 @@ void setOrRemove(Table& overlay, const Field<T>& field, const std::optional<T>& 
   }
 }
 
-/// The edit of the photo's document that saves the settings and their renditions.
+/// Returns the edit of the photo's document that stores the new settings and the records of their
+/// renditions.
 Table editOf(Catalog& catalog, const ZuDevelopSession::NewSettings& settings,
              std::initializer_list<const NewRendition*> renditions) {
   Table edit{{"develop", Table{{"xmpBase", settings.xmpBase},
@@ -189,8 +190,8 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
     };
   };
 
-  // The document comes after the preview and the thumbnail that it names. It doesn't wait for the
-  // large thumbnail, which can be made again.
+  // The document is written after the preview and the thumbnail, because it refers to them. It
+  // doesn't wait for the large thumbnail, which can be made again.
   const NewRendition newPreview{AssetPicture::kPreview, settings.preview};
   const NewRendition newThumbnail{AssetPicture::kThumbnail, settings.thumbnail};
   const NewRendition newThumbnail2x{AssetPicture::kThumbnail2x, settings.highDpiThumbnail};
@@ -218,7 +219,7 @@ Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table save) {
   const Table before = co_await settings_;
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId_);
   const Table now = settingsOf(photo);
-  // The two texts take the place of the single one.
+  // The settings are now two texts. Removes the single text that the service may have sent.
   if (!LkTableUtils::derefOpt(photo, "develop", "TEMP_XMP").isAbsent()) tempXmp.set(edit, "");
   Table story = story_;
   story.set("docValueAtSave", photo);
@@ -235,7 +236,8 @@ Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table save) {
   log().debug("writing new overlay %s", edit);
   Table write = CatalogDocuments::editOf(Document::kAsset, photoId_, edit);
   write.set("addRevTimestamp", true);
-  // If a sync brings other settings just now, they are in conflict, too: then it begins anew.
+  // If a sync brings other settings at this moment, there is a conflict, too. Then this write is
+  // refused, and saving starts again.
   const char* fromService = "_serverProvidedMetadata";
   write.set("onlyWhile", Table{{"field", fromService}, {"value", photo[fromService]}});
   co_await catalog_->docStore().applyOverlayToDocumentP(write);

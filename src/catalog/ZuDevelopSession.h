@@ -1,14 +1,13 @@
 #pragma once
 
-// Editing one photo. A session gives the photo's settings to the editor, and saves what comes of
-// them:
+// Edits one photo. A session gives the photo's settings to the editor, and saves the new settings:
 //
 //   auto session = make<ZuDevelopSession>(*catalog, photoId);
 //   session->developSettingsP()->...
 //   session->saveAndCloseP({.xmpBase = base, .xmpLook = look, .userOrientation = 1, ...});
 //
-// If another device has changed the settings meanwhile, the new ones are kept, and the photo has a
-// conflict that the user resolves (ZuCatConflicts.h).
+// If another device has changed the settings meanwhile, the new settings are saved all the same,
+// and the photo has a conflict that the user resolves (ZuCatConflicts.h).
 
 #include "catalog/ZuCatalogService.h"
 
@@ -18,11 +17,12 @@ class ZuDevelopSession final : public Closeable {
  public:
   ZuDevelopSession(Catalog& catalog, std::string_view photoId);
 
-  /// A record of the texts `xmpBase`, `xmpLook` and `xmpSingleBlock`, where the service gave the
-  /// settings as one, and the number `userOrientation`, if the photo has one.
+  /// The photo's settings: a record of the texts `xmpBase`, `xmpLook` and `xmpSingleBlock` (for
+  /// settings that the service sent as one text), and the number `userOrientation`, if the photo
+  /// has one.
   const Promise<Table>& developSettingsP() const noexcept { return settings_; }
 
-  // One of these ends the session. Its owner closes it.
+  // A session ends with either `cancelP` or `saveAndCloseP`. Its owner still has to close it.
 
   Running<void> cancelP();
 
@@ -36,8 +36,8 @@ class ZuDevelopSession final : public Closeable {
     Ref<DataBlob> highDpiThumbnail;
     std::optional<double> croppedWidth = {};
     std::optional<double> croppedHeight = {};
-    /// The renditions are smaller than wanted, because the source was: the service is to make these
-    /// from the original.
+    /// Set if the renditions are too small, because the editor had no larger source. The service
+    /// then makes them from the original, in these sizes.
     struct Wanted {
       double thumbnailWidth;
       double thumbnailHeight;
@@ -46,10 +46,10 @@ class ZuDevelopSession final : public Closeable {
     };
     std::optional<Wanted> negativeIsInadequate = {};
   };
-  /// Raises an Error when a rendition is missing.
+  /// Saves the new settings and renditions. Raises an Error if a rendition is missing.
   Running<void> saveAndCloseP(const NewSettings& settings);
 
-  /// Adds to what the diagnostic log tells of the session.
+  /// Adds fields to the session's record in the diagnostic log.
   void logDevelopSessionInfo(const Table& info);
 
   /// Whether a photo is so large that the editor should work on a proxy (ZuCatProxies.h).
@@ -58,7 +58,7 @@ class ZuDevelopSession final : public Closeable {
   std::string_view className() const noexcept override { return "ZuDevelopSession"; }
 
  private:
-  /// The edit, once the renditions that it names are there.
+  /// Writes the edit as soon as the renditions that it refers to have been saved.
   Promise<void> saveP(AnyPromise renditions, Table save);
 
   const Ref<Catalog> catalog_;

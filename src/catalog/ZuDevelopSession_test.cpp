@@ -58,7 +58,7 @@ TEST_F(ZuDevelopSessionTest, SavesTheSettingsAndWhatTheyMakeOfThePhoto) {
   auto cache = library().docStore().dataCache();
   EXPECT_EQ(dataOf(cache->getP(preview.table()["md5"].toText())).toText(), "a preview");
 
-  // These are large enough: the service needn't make any.
+  // These renditions are large enough, so the service needn't make any.
   auto again = make<ZuDevelopSession>(library(), photo);
   dataOf(again->saveAndCloseP(brighter()));
   again->close();

@@ -8,9 +8,11 @@
 
 namespace talvo::ZuEpoch {
 
-/// A number from 1 on; absent until the index has answered. All who ask share one query.
+/// The number of the current epoch, from 1 on. Absent until the index has answered. All callers
+/// share one query.
 Behavior<Value> cacheEpochB(Catalog& catalog);
-/// For the record of a file that has just come.
+/// Returns the current epoch, for the record of a file that was just saved. Returns std::nullopt if
+/// it isn't known yet.
 std::optional<int64_t> currentEpoch(Catalog& catalog);
 
 }  // namespace talvo::ZuEpoch

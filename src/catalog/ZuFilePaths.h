@@ -1,8 +1,8 @@
 #pragma once
 
-// Where a catalog's originals lie on this device. There are two folders: what only this device may
-// have lies among its documents, what may be purged among its caches. In both, each day has a
-// folder: 2012/2012-09/2012-09-19.
+// The paths of a catalog's originals on this device. There are two folders: one among the
+// documents, for originals that only this device may have, and one among the caches, for originals
+// that may be purged. Both have a subfolder for each day, such as 2012/2012-09/2012-09-19.
 
 #include <string>
 
@@ -11,13 +11,13 @@ namespace talvo::ZuFilePaths {
 std::string getStandardOriginalFolderDocumentsPath(std::string_view catalogId);
 std::string getStandardOriginalFolderCachesPath(std::string_view catalogId);
 
-/// Where the shots of cameras wait until they are imported, in a folder for each user.
+/// The folder where shots of a camera wait to be imported. Each user has a subfolder.
 std::string shotsFolder(std::string_view catalogId);
-/// Whether some of other users wait there.
+/// Whether shots of other users are waiting in `shotsFolder`.
 bool hasShotsOfOthers(std::string_view catalogId, std::string_view userId);
 
-/// The folder of a capture date's day, which may not exist. A date comes from outside: one without
-/// a day counts as 0000-00-00.
+/// Returns the subfolder for the day of a capture date. It may not exist yet. An invalid date
+/// counts as 0000-00-00, since dates come from outside.
 std::string originalsFolderForDate(std::string_view folder, std::string_view captureDate);
 
 }  // namespace talvo::ZuFilePaths

@@ -1,10 +1,10 @@
 // Random histories of imports into two libraries. Meanwhile, files on the memory card appear,
 // change and disappear, the disk fails or is full, the app is paused, quit and killed, and another
-// member of the libraries signs in. Whatever
-// happens, each library has every picture only once and complete, everything that was reported as
-// imported, and no file without a photo. Each item is reported once, and each import ends. When
-// nothing disturbs the app any longer, a library has all shots that the camera delivered, and an
-// import brings everything that is on the card.
+// member of the libraries signs in. Whatever happens, each library has every picture only once and
+// complete, everything that was reported as imported, and no file without a photo. Each item is
+// reported once, and each import ends. When nothing disturbs the app any longer, a library has all
+// shots that the camera delivered, whoever took them, and an import brings everything that is on the
+// card.
 
 #include <filesystem>
 #include <fstream>

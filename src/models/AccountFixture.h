@@ -1,7 +1,7 @@
 #pragma once
 
-// What the tests of accounts share: a device with the app on it, where nobody is signed in yet, and
-// a login view that a test looks at.
+// Base of the tests for accounts: a device with the app, where nobody is signed in yet, and a login
+// view that records what it is told.
 
 #include "accounts/LoginPagesFixture.h"
 #include "accounts/LoginView.h"
@@ -13,7 +13,7 @@
 
 namespace talvo {
 
-/// Remembers what it was told last.
+/// A login view that records the last call.
 struct RecordingView final : LoginView {
   void setTranslatedHtmlContent(const std::string& file, const std::string& text) override {
     page = text;
@@ -47,8 +47,8 @@ struct AccountFixture : sim::Simulated {
     addLoginPages();
   }
 
-  /// Fills in the identity service's form behind an address of the current page, and goes where
-  /// that leads.
+  /// Submits the form whose address the current page passes to `pageFunction`, and follows the
+  /// redirect.
   void submit(const std::string& pageFunction, const std::string& form) {
     const std::string begin = ") " + pageFunction + "(\"";
     size_t start = view->page.find(begin) + begin.size();
@@ -59,7 +59,7 @@ struct AccountFixture : sim::Simulated {
                       .body = form});
     TalLoginService::webViewDidStartLoad(view, answer.headers["Location"]);
   }
-  /// Whether the view is told this, sooner or later.
+  /// Waits until the view is told this text. Returns false if that never happens.
   bool hears(std::string_view text) {
     return world.runUntil([&] { return view->told == text; });
   }
@@ -69,7 +69,8 @@ struct AccountFixture : sim::Simulated {
     submit("setZorvaLoginFormSubmitUrl", form);
     return hears("signed in");
   }
-  /// What a model shows, on one line, once that has a text in it.
+  /// Waits until the model's value, on one line, contains the text. Fails the test if it never
+  /// does.
   bool shows(const Ref<HxModel>& model, const std::string& text) {
     auto now = [&] { return onOneLine(model->valueB->valueNow()); };
     bool isShown = world.runUntil([&] { return now().find(text) != std::string::npos; }, 120);

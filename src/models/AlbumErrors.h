@@ -1,31 +1,31 @@
 #pragma once
 
-// What the user is told when an album can't be made or changed.
+// The errors that the user sees if an album can't be created or changed.
 
 #include "bridge/PendingErrors.h"
 
 namespace talvo::AlbumErrors {
 
-/// Who shows the albums. The newer screens have their own queue of pending errors, with a code for
-/// each kind of failure.
+/// The screens that show the albums. The newer ones have their own queue of pending errors, in
+/// which each kind of error has a code.
 enum class Generation : uint8_t { classic, newer };
 
 void post(Generation generation, PendingError error, const char* code,
           const std::string& albumTitle = "");
-/// To observe a promise with: posts the error if it fails.
+/// Returns a callback for `observeP`, which posts `error` if the promise fails.
 inline auto postOnError(Generation generation, const PendingError& error, const char* code) {
   return [=](const Outcome& outcome) {
     if (outcome.isError()) post(generation, error, code);
   };
 }
 
-// Each of these gives what posts the error of a change, if that has failed: to observe its promise
-// with.
+// Each of these functions returns a callback for `observeP`, which posts the right error if the
+// change of an album fails.
 
 using Report = std::function<void(const Outcome&)>;
 Report reportIfError_rename(const std::string& name, Generation generation = Generation::newer);
 Report reportIfError_createAlbum(const std::string& name);
-/// Of photos for an album that has just been made.
+/// For adding photos to an album that was just created.
 Report reportIfError_addAssets();
 Report reportIfError_enableSharing(Generation generation = Generation::newer);
 Report reportIfError_disableSharing(Generation generation = Generation::newer);

@@ -1,7 +1,7 @@
 #pragma once
 
-// What the tests of the whole app share: people with their devices, on which the screens of a
-// library are open, and the cloud service between them, with nothing faked.
+// Base of the tests for the whole app: users with their devices, on which the screens of a library
+// are open, and the simulated cloud service. Nothing else is simulated.
 //
 //   struct AppTest : AppFixture {
 //     App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};  // close after the test
@@ -40,7 +40,7 @@ struct AppFixture : SyncFixture {
 
   class App;
 
-  /// What the picture editor sends.
+  /// Returns the settings that the picture editor sends.
   static Table edited(Size size) {
     auto picture = [&](int part) {
       return LkData::make(
@@ -56,7 +56,7 @@ struct AppFixture : SyncFixture {
             {"croppedHeight", size.height}};
   }
 
-  /// "{image = picture 160 × 120, photoCount = 3, }"
+  /// Returns a value as text, such as "{image = picture 160 × 120, photoCount = 3, }".
   static std::string onOneLine(const Value& value) {
     if (!value.isTable()) return value.toText();
     std::string text = "{";
@@ -83,7 +83,7 @@ struct AppFixture : SyncFixture {
       const PlainValues arguments(values);
       return app_->keep([&] { return member(model()->models, name)(arguments.values()).model; });
     }
-    /// What a sub-model gives that is a promise.
+    /// Returns the result of a sub-model that is a promise.
     Value resultOf(const std::string& name, const Values& values = {}) const {
       const PlainValues arguments(values);
       return app_->device.dataOf(
@@ -96,21 +96,21 @@ struct AppFixture : SyncFixture {
       });
       app_->world.runFor(1);
     }
-    /// What it shows now, on one line.
+    /// Returns the model's present value, on one line.
     std::string text() const {
       return app_->device.in([&] {
         const AnyBehavior& value = model()->valueB;
         return value->isErrorNow() ? "error: " + value->errorNow() : onOneLine(value->valueNow());
       });
     }
-    /// What it has to be telling: a grid only tells when its photos change, and the time is told
-    /// each minute.
+    /// Returns the part of the value that has to be up to date: a grid only changes when its photos
+    /// do, and times only change every minute.
     std::string news() const {
       const std::string all = text();
       if (all.starts_with("{listHash")) return all.substr(0, all.find(','));
       return std::regex_replace(all, std::regex("displayDate = \\w+"), "");
     }
-    /// Waits until it shows the text.
+    /// Waits until the model's value contains the text. Fails the test if it never does.
     void shows(const std::string& wanted) const {
       auto isThere = [&] { return text().find(wanted) != std::string::npos; };
       if (!app_->world.runUntil(isThere, 300)) ADD_FAILURE() << text() << " hasn't " << wanted;
@@ -147,7 +147,7 @@ struct AppFixture : SyncFixture {
         models_.clear();
       });
     }
-    /// Pulls the plug, and opens the app again.
+    /// Kills the app and starts it again.
     void restart() {
       device.in([&] { models_.clear(); });
       device.kill();
@@ -160,7 +160,8 @@ struct AppFixture : SyncFixture {
       begin();
     }
 
-    /// Imports a picture that differs from all others by its width, and gives its id.
+    /// Imports a picture of this width and returns its id. Pictures with different widths count as
+    /// different photos.
     std::string import(int width) {
       const char* kPhotos = "SELECT docId FROM coreInfo";
       const std::vector<std::string> before = device.column(kPhotos);
@@ -172,7 +173,7 @@ struct AppFixture : SyncFixture {
         return TalZuImportService::importWorker().requestP(
             ImportMessages::importFile(libraryId_, device.owner().id, path, {}, {}));
       });
-      // A copy of another photo may have come meanwhile.
+      // There may be more than one new photo, if a copy was synced meanwhile.
       for (const std::string& id : device.column(kPhotos))
         if (std::ranges::find(before, id) == before.end() &&
             device.document("asset", id)["importSource"].table()["fileName"] == file)
@@ -180,7 +181,7 @@ struct AppFixture : SyncFixture {
       return "";
     }
 
-    /// All that were opened; for the device's main thread.
+    /// All models that were opened. May only be used on the device's main thread.
     std::vector<Ref<HxModel>>& models() { return models_; }
 
     const std::string name;  // "phone"

@@ -1,7 +1,7 @@
 #pragma once
 
-// For screens whose answers come late or change: what only the service knows comes once there is a
-// network.
+// Repeated requests for screens. An answer that only the service knows may have to wait until there
+// is a network.
 
 #include "core/HxUnknown.h"
 #include "reactive/HxTimer_promises.h"
@@ -9,7 +9,8 @@
 
 namespace talvo {
 
-/// The first answer; it is asked for again after each failure, with longer and longer pauses.
+/// Calls `ask` until it succeeds, and resolves with the result. The pauses after failures become
+/// longer and longer.
 inline Promise<Value> askAgainP(std::function<AnyPromise()> ask) {
   constexpr double kFirstPause = 15, kLongestPause = 300;
   for (double pause = kFirstPause;; pause = std::min(2 * pause, kLongestPause)) {
@@ -18,13 +19,13 @@ inline Promise<Value> askAgainP(std::function<AnyPromise()> ask) {
     co_await HxTimer::afterDelayP(pause);
   }
 }
-/// The same as a behaviour, absent until then.
+/// Like `askAgainP`, as a behaviour that is absent until `ask` succeeds.
 inline AnyBehavior askAgainB(std::function<AnyPromise()> ask) {
   return LkReactivePromiseBridge::promiseToBehavior(askAgainP(std::move(ask)));
 }
 
-/// The answer, asked for anew with each change of the cause. Until that is there the one before
-/// stays.
+/// The result of `ask`, which is called again each time that `cause` changes. The previous result
+/// stays until the next one has arrived. Closing the behaviour closes `cause`.
 inline AnyBehavior askWithEachB(const AnyBehavior& cause, std::function<AnyPromise()> ask) {
   return cause
       ->closingMapSwitchB([ask = std::move(ask)](const Value&) {

@@ -19,7 +19,7 @@ bool haveSameLayout(const Value& a, const Value& b) {
   return true;
 }
 
-/// Absent until they are known.
+/// Returns the photos of a collection info; absent until they are known.
 Value photosIn(const Table& info) {
   return info["photosUnknown"].isTrue() ? Value() : info["photos"];
 }
@@ -37,7 +37,7 @@ Table listOf(const Value& photos) {
 Behavior<Table> AssetList::assetListModelB(const Behavior<Table>& collectionInfo) {
   return collectionInfo->closingMapB([shown = Table()](const Table& info) mutable {
     const Value photos = photosIn(info);
-    // The same table again is no change.
+    // Returning the same table again doesn't count as a change.
     if (!haveSameLayout(shown["photos"], photos)) shown = listOf(photos);
     return shown;
   });

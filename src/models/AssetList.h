@@ -1,17 +1,18 @@
 #pragma once
 
-// The photos of a grid, as screens get them.
+// The value of a model that shows a grid of photos.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::AssetList {
 
-/// From a collection info (catalog/ZuCatCollectionQueries.h), which closes with the result:
+/// Converts a collection info (catalog/ZuCatCollectionQueries.h) to a record of:
 ///   photos    the list; absent until it is known
 ///   listHash  changes with the photos and their order
-/// It changes only when the grid looks different: other photos, another order or another shape.
+/// The record only changes if the grid looks different: other photos, another order, or another
+/// shape of a photo. Closing the result closes `collectionInfo`.
 Behavior<Table> assetListModelB(const Behavior<Table>& collectionInfo);
-/// The same, but it changes with anything that is told of the photos.
+/// Like `assetListModelB`, but also changes with any other field of a photo.
 Behavior<Table> everyChangeB(const Behavior<Table>& collectionInfo);
 
 }  // namespace talvo::AssetList

@@ -1,7 +1,7 @@
 #pragma once
 
-// What a screen shows is often made of several behaviours. A struct names what each of them holds,
-// for the function that makes one value of them:
+// Combines several behaviours into the value of a screen. A struct gives a name to the value of
+// each behaviour, and a function converts the struct to the combined value:
 //
 //   struct Feed {
 //     Value rows;
@@ -16,7 +16,8 @@
 
 namespace talvo {
 
-/// A field, and the behaviour or plain value that it shows. A bool says whether that is true.
+/// A field of the struct, and the source of its value: a behaviour or a plain value. A bool field
+/// is true unless the value is absent or false.
 template <class Record>
 struct FieldSource {
   template <class T>
@@ -33,7 +34,8 @@ struct FieldSource {
   std::function<void(Record&, const Value&)> show;
 };
 
-/// The function over a struct of the sources' values. Closing the result closes them.
+/// Returns a behaviour with the result of `function`, which is called again when a source changes.
+/// Closing the behaviour closes the sources.
 template <class F, class Record = std::tuple_element_t<0, ParametersOf<F>>>
 AnyBehavior combineB(F function,
                      const std::vector<FieldSource<std::type_identity_t<Record>>>& fields) {
@@ -51,7 +53,8 @@ AnyBehavior combineB(F function,
       });
 }
 
-/// What is shown already, if the new value says the same: so it isn't sent again.
+/// Returns the value that is shown already if the new one has the same content, so that it isn't
+/// sent to the screens again.
 inline Value showIfNew(Value& shown, const Value& now) {
   if (!LkTableUtils::deepEquals(shown, now)) shown = now;
   return shown;

@@ -27,7 +27,8 @@ Promise<std::string> shareP(const Ref<Catalog>& catalog, const std::string& albu
       ->observeP(AlbumErrors::reportIfError_enableSharing());
 }
 
-/// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
+/// Creates an album, adds photos to it and shares it. Resolves with its id. If one of the later
+/// steps fails, the user is told, but the promise succeeds.
 Running<std::string> createAndShareP(Ref<Catalog> catalog, std::string name, bool isShared,
                                      Table assetIds) {
   const std::string album = co_await createP(catalog, name);
@@ -38,7 +39,8 @@ Running<std::string> createAndShareP(Ref<Catalog> catalog, std::string name, boo
   co_return album;
 }
 
-/// "Shared May 2, 2012 8:07 AM"; with seconds if there is one of that minute.
+/// Returns a name such as "Shared May 2, 2012 8:07 AM". Adds the seconds if there is an album with
+/// this name.
 std::string nameForSharing(const Table& albums) {
   auto named = [](LkDate::DateStyle time) {
     return fromZString(
@@ -52,7 +54,7 @@ std::string nameForSharing(const Table& albums) {
   return name;
 }
 
-/// Shares photos as an album of their own, and gives its id; the first failure ends it.
+/// Shares photos as a new album, and resolves with its id. Stops at the first step that fails.
 Running<std::string> shareAsAlbumP(Ref<Catalog> catalog, Table assetIds) {
   const std::string name = nameForSharing(co_await ZuCatAlbums::albumsP(*catalog));
   const std::string album = co_await createP(catalog, name);
@@ -94,7 +96,7 @@ void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
 }  // namespace
 
 void DwAlbums::addTo(HxModel& library, const Ref<Catalog>& catalog) {
-  // What the list can open, the library can open too.
+  // The library also has the sub-models of its list of albums.
   ModelMembers list;
   TalAlbumsModel::letWorkWithAlbums(list, catalog, kNewer);
   letMakeAlbums(list, catalog);

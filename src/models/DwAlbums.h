@@ -1,14 +1,15 @@
 #pragma once
 
-// Albums on the newer screens: those of TalAlbumsModel, and what makes, fills and shares an album
-// at once.
+// The album models for the newer screens: those of TalAlbumsModel.h, and others that create, fill
+// and share an album in one step.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::DwAlbums {
 
-/// Everything that these screens open: the lists, one album, making and filling one.
+/// Adds all album models to the model of a library: the lists, one album, and creating and filling
+/// an album.
 void addTo(HxModel& library, const Ref<Catalog>& catalog);
 
 }  // namespace talvo::DwAlbums

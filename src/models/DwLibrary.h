@@ -1,12 +1,13 @@
 #pragma once
 
-// A library for the newer album screens, which open nothing else.
+// The model of a library for the newer album screens, which need no other model.
 
 #include "bridge/HxModel.h"
 
 namespace talvo::DwLibrary {
 
-/// Its value is that of OpenLibrary.h. Raises an Error when nobody is signed in.
+/// Returns the library's model. OpenLibrary.h describes its value. Raises an Error if nobody is
+/// signed in.
 Ref<HxModel> makeLibraryModel(const std::string& libraryId);
 
 }  // namespace talvo::DwLibrary

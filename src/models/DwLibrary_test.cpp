@@ -16,7 +16,7 @@ TEST_F(DwLibraryTest, TellsWithACodeWhatFailed) {
   auto settings = open(newer, "albumSharingViewModel", {album});
   EXPECT_THAT(shown(settings), testing::AllOf(testing::HasSubstr("name = \"Norway\""),
                                               testing::HasSubstr("shared = false")));
-  // A host can make the same screen anew, by a function of its own.
+  // A host can change an existing screen with a function of its own.
   device.process().modules().add("Host", [](Module& module) {
     module.functions.emplace("shout", Function([](Ref<HxModel> base) {
                                DwUtils::Extension louder;

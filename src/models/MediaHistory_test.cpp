@@ -1,9 +1,9 @@
 // A user who scrolls through the photos of another device, opens, edits, exports and purges them,
-// while the service, the network, the disk and the whole device fail. In the end each picture on
-// the screen is there and shows the latest edit, each original can be had, and every exported file
-// is whole; and nothing was asked for without a pause.
+// while the service, the network, the disk and the whole device fail. In the end, each picture is
+// on the screen and shows the latest edit, each original can be downloaded, and each exported file
+// is complete. No file was requested again and again without pauses.
 //
-// A seed that fails tells its steps: TEST_SEEDS=7 build/dev/models_test
+// To print the steps of a seed that fails: TEST_SEEDS=7 build/dev/models_test
 // --gtest_filter='MediaHistory*'
 
 #include <deque>
@@ -49,7 +49,8 @@ struct MediaHistory : AppFixture {
 
   struct Photo {
     int width;
-    /// What it may look like: the latest edit that was accepted, and all that came later.
+    /// The widths that the photo may have now: that of the latest edit that was saved, and those of
+    /// all later attempts.
     std::vector<std::pair<int, int>> widths;
   };
   std::map<std::string, Photo> photos;
@@ -58,10 +59,10 @@ struct MediaHistory : AppFixture {
   }
   static std::string pngOf(int width) { return pictures::pngOf(pictures::flag({width, 120})); }
 
-  // The laptop's photo library, from which it imports by itself.
+  // The laptop's photo library, from which new photos are imported automatically.
 
   void takePicture() {
-    // Cameras begin again with the same names.
+    // Cameras use the same file names again and again.
     const bool isFilm = pick(2) == 0;
     const std::string name = std::to_string(pick(3)) + (isFilm ? ".mp4" : ".png");
     const std::string number = std::to_string(10'000'000 + acts);
@@ -70,7 +71,7 @@ struct MediaHistory : AppFixture {
     const std::string path =
         LkPathUtils::child(Universe::current().process().use<PhotoLibrary>().folder, name);
     if (!LkFileUtils::replaceFile(path, bytes).isData()) return;
-    // The library tells pictures of the same name by it.
+    // The photo library distinguishes pictures with the same name by this date.
     (void)LkFileUtils::setFileAttributesAtPath(
         path, {.fileModificationDate = "20" + std::to_string(10 + pick(10)) +
                                        "-02-03T04:" + std::to_string(10 + acts / 50) + ":" +
@@ -91,7 +92,7 @@ struct MediaHistory : AppFixture {
         })
         ->runUntilDone();
   }
-  /// As people do once the app has them.
+  /// Deletes pictures from the photo library after the app has imported them, as users do.
   void deleteTaken() {
     if (laptop.device.process->disk().faults.room != sim::Disk::kEndless) return;
     const auto known = laptop.device.column("SELECT sha256 FROM importSource");
@@ -105,11 +106,11 @@ struct MediaHistory : AppFixture {
       }
     });
   }
-  /// The digests of pictures that nobody has but the app.
+  /// The digests of pictures that only the app still has.
   std::set<std::string> onlyHere;
   const std::string film = pictures::fileAt(pictures::kPhones / "movie1/VID_20191220_170832.mp4");
 
-  // How often each file was asked for.
+  // The times of the requests for each file.
 
   std::map<std::string, std::deque<double>> requests;
   size_t most = 0;
@@ -142,7 +143,7 @@ struct MediaHistory : AppFixture {
     cells.pop_front();
   }
   void edit(const std::string& id) {
-    // What the laptop hasn't heard of isn't on its screens.
+    // A photo that the laptop hasn't synced yet can't be edited there.
     ZuCatPhotoInfo::photoInfoP(library(), id)
         ->mapDataP([this, id, number = acts](const Table& photo) {
           if (!photo["width"].isNumber()) return Promise<void>(Outcome::error("not here"));
@@ -202,7 +203,7 @@ struct MediaHistory : AppFixture {
       ZuCatCache::setPurgeEnabled(library(), true);
     });
   }
-  /// Everything in the laptop's library has come in, and has its original.
+  /// Checks that all pictures in the laptop's photo library were imported and have their originals.
   void checkTaken() {
     std::map<std::string, std::string> known;
     for (const std::string& row :
@@ -271,7 +272,8 @@ struct MediaHistory : AppFixture {
     }
   }
   void failSomehow() {
-    // The service's own word that something is missing counts: only files are.
+    // The app believes the service if it says that something doesn't exist. So only files may seem
+    // to be missing.
     const bool isForFiles = pick(3) > 0;
     cloud::Fault fault{.method = isForFiles ? "GET" : "*",
                        .path = !isForFiles    ? "*"

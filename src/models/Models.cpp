@@ -16,7 +16,7 @@ namespace talvo::Models {
 void addTo(ModuleRegistry& registry) {
   registry.add(kWorker, [](Module&) {
     HxModels::serveModels(list());
-    PendingErrors::installErrorsMessageHandlers();  // for a host that has the newer queue here
+    PendingErrors::installErrorsMessageHandlers();  // a host may move TalvoErrors here
   });
   PendingErrors::addWorkersTo(registry);
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-// All models that a host can open, and the worker on which they live.
+// The list of all models that a host can open, and the worker on which they live.
 
 #include <vector>
 

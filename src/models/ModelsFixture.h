@@ -1,7 +1,7 @@
 #pragma once
 
-// What the tests of screens share: Ada's library (catalog/CatalogFixture.h), and a person who looks
-// at models, sends them events and opens others from them. AppFixture.h has several devices.
+// Base of the tests for models: Ada's library (catalog/CatalogFixture.h), and functions that read
+// models, send them events and open sub-models. AppFixture.h has several devices.
 //
 //   struct CaptionsTest : ModelsFixture {};
 //   TEST_F(CaptionsTest, ...) {
@@ -32,7 +32,7 @@ struct ModelsFixture : CatalogFixture {
   static Ref<HxModel> open(const Ref<HxModel>& from, const char* name, const Values& values = {}) {
     return from->models.find(name)->second(values).model;
   }
-  /// Of a model that is a promise.
+  /// Returns the result of a sub-model that is a promise.
   Value resultOf(const Ref<HxModel>& from, const char* name, const Values& values = {}) {
     return dataOf(from->models.find(name)->second(values).promise);
   }
@@ -40,12 +40,12 @@ struct ModelsFixture : CatalogFixture {
     if (auto work = to->events.find(event)->second(values)) outcomeOf(work);
     world.runFor(1);
   }
-  /// What the model shows after a while, on one line.
+  /// Returns the model's value after some seconds, on one line.
   std::string shown(const Ref<HxModel>& model, double seconds = 2) {
     world.runFor(seconds);
     return onOneLine(model->valueB->valueNow());
   }
-  /// What the user has been told and hasn't dismissed.
+  /// Returns the errors that the user has seen and not dismissed.
   std::string errors() {
     auto queue = TalErrors::pendingErrorsModel();
     std::string text = shown(queue);

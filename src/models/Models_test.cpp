@@ -10,8 +10,8 @@
 namespace talvo {
 namespace {
 
-/// Somebody who looks into every screen and touches everything there, told by nothing but what
-/// `help` tells. So a new screen or event is tried, too, once its parameters have examples.
+/// A user who opens every model and sends every event, and only knows what `help` says. So new
+/// models and events are tested, too, as soon as there are examples for their parameters.
 struct ModelsTest : ModelsFixture {
   ModelsTest() {
     Models::addTo(device.process().modules());
@@ -20,7 +20,7 @@ struct ModelsTest : ModelsFixture {
     });
   }
 
-  /// "name" of "rename(id: string, [name: string])", and so on.
+  /// Returns the parameters' names in a usage such as "rename(id: string, [name: string])".
   static std::vector<std::string> parametersOf(const std::string& usage) {
     std::vector<std::string> names;
     size_t start = usage.find('(');
@@ -40,13 +40,14 @@ struct ModelsTest : ModelsFixture {
     return values;
   }
 
-  /// Whether it is better done when all else is.
+  /// Returns whether an event or model has to come last, because it ends something that others
+  /// need.
   static bool endsSomething(const std::string& name) {
     return std::ranges::any_of(std::initializer_list<const char*>{"delete", "leave", "logout"},
                                [&](const char* word) { return name.find(word) != name.npos; });
   }
 
-  /// An event that fails has to be told, unless there was nothing to do.
+  /// Sends an event. If it fails, the user has to be told, unless there was nothing to do.
   void send(const Ref<HxModelHandle>& model, std::string_view event, const Values& values) {
     const size_t printed = device.printed().size();
     const std::string before = told();
@@ -83,7 +84,7 @@ struct ModelsTest : ModelsFixture {
       }
       for (auto [selector, described] : known["models"].table()) {
         const std::string name = selector.toText(), help = described.table()[1].toText();
-        // Some screens lead to one another.
+        // Some models open each other.
         if (std::ranges::find(path, name) != path.end() || (endsSomething(name) && !isEnding))
           continue;
         auto next = path;
@@ -95,7 +96,7 @@ struct ModelsTest : ModelsFixture {
     screens++;
   }
 
-  /// Goes through all that the host can open, and last does what ends something.
+  /// Tries all models that the host can open. Those that end something come last.
   void lookAtAll() {
     const std::string photo = addPhoto("2012-05-02T08:07:06");
     const Value album = dataOf(ZuCatAlbums::createAlbumP(*catalog, "Norway"));

@@ -23,16 +23,16 @@ namespace talvo {
 
 namespace {
 
-/// How many models of each library are open: the last one stops its sync and its imports.
+/// The number of open models for each library. When the last one closes, the library's sync and
+/// imports stop.
 struct OpenLibraries final : ModuleState {
   OpenLibraries() { TalZuSetup::setupCredentials(); }
   std::map<std::string, int> counts;
 };
 
-// The value.
+// The model's value.
 
-/// True while photos come from the service, and for half a second after that: until the grid has
-/// them.
+/// True during a download, and for half a second afterwards: by then the photos are in the grid.
 AnyBehavior isDownloadingB(const Ref<Catalog>& catalog) {
   constexpr double kUntilShown = 0.5;
   return ZuCatSyncStatus::isDownloadingFromZuB(*catalog)->get()->closingMapSwitchB(
@@ -45,7 +45,8 @@ AnyBehavior isDownloadingB(const Ref<Catalog>& catalog) {
       });
 }
 
-/// The list that the last sync has brought; before it, the one that the service gives.
+/// The list of users from the last sync. Before the first sync, the list is requested from the
+/// service.
 AnyBehavior usersB(const Ref<Catalog>& catalog) {
   return ZuCatUsers::catalogUsersB(*catalog)->get()->closingMapSwitchB(
       [catalog](const Value& synced) -> AnyBehavior {
@@ -76,7 +77,7 @@ AnyBehavior libraryB(const Ref<Catalog>& catalog) {
        {&Source::users, usersB(catalog)}});
 }
 
-// Automatic import: when the library opens, and whenever there is cause to look again.
+// Automatic import. Starts when the library opens, and again whenever there may be new photos.
 
 void importByItself(const Ref<Catalog>& catalog) {
   if (HxPlatformInfo::current().isDesktop) return;
@@ -127,7 +128,7 @@ OpenLibrary openLibrary(const std::string& libraryId) {
   Catalog::wompa().requestP(WompaMessages::setZuAutoSyncEnabled(true))->runUntilDone();
   ZuCatSyncStatus::setSyncEnabled(*catalog, true);
   ZuCatCache::setPurgeEnabled(*catalog, true);
-  // A catalog that somebody else has kept open doesn't begin anew by itself.
+  // If the catalog object was open already, it doesn't start the downloads again by itself.
   if (const Value wanted = catalog->downloadOriginalsB()->valueNow(); wanted.isBoolean())
     ZuCatCache::setDownloadOriginalsEnabled(*catalog, wanted.boolean());
   ZuCatUsers::watchCatalogOwnerUserStatus(*catalog);

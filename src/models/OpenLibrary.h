@@ -1,8 +1,8 @@
 #pragma once
 
-// What both models of a library begin with, that of TalLibraryService.h and that of DwLibrary.h:
-// the value alone. While either is open the library is kept in step with the service; and if the
-// user has chosen it for that, it takes in what is new on a phone.
+// The common part of both models of a library (TalLibraryService.h and DwLibrary.h). While one of
+// them is open, the library is synced with the service. On a phone, new photos are also imported,
+// if the user has chosen this library for that.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
@@ -12,19 +12,20 @@ namespace talvo {
 struct OpenLibrary {
   /// The value's fields:
   ///   catalogName
-  ///   hasAnyAssets      also true while photos come from the service
-  ///   cantAccessReason  "doesNotExist", "noAccess" or "forceUpdate"; absent while it can be used
-  ///   sharedUserCount   how many others have it; absent until the service has told
+  ///   hasAnyAssets      also true while photos are being downloaded
+  ///   cantAccessReason  "doesNotExist", "noAccess" or "forceUpdate"; absent if it can be used
+  ///   sharedUserCount   the number of other users; absent until it is known
   Ref<HxModel> model;
   Ref<Catalog> catalog;
 };
 
-/// Raises an Error when nobody is signed in.
+/// Opens a library. Raises an Error if nobody is signed in.
 OpenLibrary openLibrary(const std::string& libraryId);
 
-/// The value's field of this name.
+/// The reason why the user can't use the library, as in the field `cantAccessReason` of the model's
+/// value.
 AnyBehavior cantAccessReasonB(const Ref<Catalog>& catalog);
-/// Whether the device has no room for what the service sends.
+/// Returns whether the device's disk is too full to download anything.
 bool isDeviceFull(const Catalog& catalog);
 
 }  // namespace talvo

@@ -1,4 +1,4 @@
-// Screens that stay open while things change: each has to show what a new one shows.
+// Screens that stay open while data changes. Each has to show the same as one that is newly opened.
 
 #include "models/AppFixture.h"
 #include "models/DwLibrary.h"
@@ -28,7 +28,7 @@ struct OpenScreensTest : AppFixture {
     std::string name;
     std::function<Screen(App&)> open;
   };
-  /// Opens one of each on every device.
+  /// Opens one screen of each kind on every device.
   void open(std::vector<Kind> all) {
     kinds = std::move(all);
     for (App* app : apps) screens[app] = openAll(*app);
@@ -194,7 +194,7 @@ TEST_F(OpenScreensTest, FollowAPhotoAndTheClock) {
   settle(600);
   EXPECT_THAT(comments.text(), testing::ContainsRegex("displayDate = (9|10|11)m"));
 
-  // A track has another id once its event has another name.
+  // A track gets another id when its event is renamed.
   phone.library.open("assetDateEditModel", {photo}).send("setDate", {"2012-05-02T09:00:00"});
   settle();
   auto track = laptop.library.open("trackEditModel", {"date\t2012-05-02"});

@@ -13,7 +13,7 @@ namespace {
 
 using HxZString::fromZString;
 
-/// Why some of the photos are still there.
+/// Returns the message that says why some photos weren't deleted.
 std::string refusalText(size_t deleted, size_t refused) {
   if (deleted == 0)
     return fromZString(

@@ -1,26 +1,28 @@
 #pragma once
 
-// Changes to photos that several screens make, and what the user is told when one fails.
+// Changes of photos that several screens offer, and the errors that the user sees if one fails.
 
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::PhotoChanges {
 
-/// Deletes photos, and tells the user which ones stay, and why.
+/// Deletes photos. If some of them can't be deleted, tells the user how many, and why.
 Running<void> deleteP(const Ref<Catalog>& catalog, const Table& assetIds);
-/// Copies a photo, into the album or all that it is in. Gives the copy's id.
+/// Copies a photo and resolves with the copy's id. Adds the copy to the given album, or without one
+/// to all albums of the photo.
 Running<std::string> copyP(Ref<Catalog> catalog, std::string assetId,
                            std::optional<std::string> albumId);
 
-/// Lets a photo's screen be sent "toggleFavorite".
+/// Adds the event "toggleFavorite" to the model of a photo.
 void letToggleFavorite(ModelMembers& model, const Ref<Catalog>& catalog,
                        const std::string& assetId);
 
-/// What to tell when this device couldn't keep a change, and when it couldn't copy a photo.
+/// The errors that the user sees if a change can't be saved on this device, and if a photo can't be
+/// copied.
 PendingError saveError();
 PendingError copyError();
-/// To observe a change with.
+/// A callback for `observeP`: if the change has failed, tells the user that it wasn't saved.
 void tellIfUnsaved(const Outcome& outcome);
 
 }  // namespace talvo::PhotoChanges

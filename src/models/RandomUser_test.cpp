@@ -1,10 +1,10 @@
-// A user who opens screens at random, sends them whatever they take, and closes them, while the
-// network, the disk and the whole device fail, and a friend signs in in between. It may not matter:
-// nothing crashes, no act raises an error that only a programmer understands, no object is left,
-// nobody says or likes anything in the other's name, and each photo and caption that the app has
-// accepted is there after a restart, here and on another device.
+// A user who opens random screens, sends them random events, and closes them. Meanwhile the
+// network, the disk and the whole device fail, and a friend signs in in between. Whatever happens,
+// nothing crashes, no event raises an error that only a programmer understands, and no object
+// leaks. Nobody comments or likes in the other's name. After a restart, each photo and caption that
+// the app has accepted is still there, on this device and on another one.
 //
-// A seed that fails tells its steps: TEST_SEEDS=7 build/dev/models_test
+// To print the steps of a seed that fails: TEST_SEEDS=7 build/dev/models_test
 // --gtest_filter='RandomUser*'
 
 #include <set>
@@ -35,11 +35,11 @@ struct RandomUser : AppFixture {
     return list.empty() ? Value(std::string(32, 'a')) : Value(list[pick(list.size())]);
   }
 
-  /// An app may choose the slot store for its documents.
+  /// Some of the runs use the slot store for documents.
   const bool hasSlotStore = usesSlotStore = seed % 4 == 0;
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
 
-  // What there is on the phone, and was.
+  // The data on the phone, and what was deleted from it.
 
   std::vector<std::string> photos, albums, comments, days;
   std::set<std::string> deleted;
@@ -55,7 +55,7 @@ struct RandomUser : AppFixture {
     days = phone.device.column("SELECT DISTINCT 'date\t' || displayDate FROM coreInfo");
   }
 
-  // Arguments.
+  // Arguments for models and events.
 
   Value anything() {
     switch (pick(12)) {
@@ -135,14 +135,14 @@ struct RandomUser : AppFixture {
       const size_t start = part.find_first_not_of(" [");
       if (start == part.npos) break;
       const std::string name = part.substr(start, part.find_first_of(":].", start) - start);
-      // A folder is made wherever it is said to be, also outside the simulated disk.
+      // A wrong folder would be created, even outside of the simulated disk.
       const bool isWrong = isHostile && name != "folder" && pick(3) == 0;
       values.push(isWrong ? anything() : rightFor(name));
     }
     return values;
   }
 
-  // Acts. These run as the phone's main thread.
+  // The user's actions. They run on the phone's main thread.
 
   struct Open {
     std::string name;
@@ -150,7 +150,8 @@ struct RandomUser : AppFixture {
   };
   std::map<HxModel*, Open> open;
 
-  /// What a field may hold: the latest that the app has accepted, and all that came later.
+  /// The values that a field may have now: the latest that was saved, and those of all later
+  /// attempts.
   struct Expected {
     std::vector<std::pair<int, std::string>> values;
   };
@@ -164,7 +165,7 @@ struct RandomUser : AppFixture {
   }
   void complain(const std::string& what, const Error& error) {
     tell("  raises " + error.message());
-    // Screens offer neither of these then.
+    // The host's screens don't offer these actions in such a state.
     for (const char* reason : {"wasn't opened from an album", "prepared for multiple saves"})
       if (error.message().find(reason) != std::string::npos) return;
     if (isHostile || isLeaving) return;
@@ -228,7 +229,7 @@ struct RandomUser : AppFixture {
     }
   }
 
-  /// After these nothing is left to be tried.
+  /// Returns whether nothing is left to be tried after this event.
   static bool endsAll(const std::string& name) {
     return name.starts_with("logout") || name.starts_with("TEMP_") || name == "deleteCatalog" ||
            name == "leaveCatalog" || name == "declineInvitation";
@@ -236,7 +237,7 @@ struct RandomUser : AppFixture {
 
   void act() {
     auto& models = phone.models();
-    // Rather one that was opened lately than the library itself.
+    // Prefers models that were opened recently to the library itself.
     HxModel& model = *models[std::max(pick(models.size()), pick(models.size()))];
     auto any = [&](const auto& members) {
       for (int i = 0; i < 9; i++) {
@@ -305,7 +306,7 @@ struct RandomUser : AppFixture {
     open.clear();
     phone.restart();
   }
-  /// The user signs out, and somebody signs in, while the screens are still open.
+  /// Signs the user out and another one in, while the screens are still open.
   void changeUser() {
     isLeaving = true;
     phone.device.process->disk().faults = {};
@@ -335,7 +336,7 @@ struct RandomUser : AppFixture {
   bool isLeaving = false;
   const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
 
-  /// Some of the laptop's: of the library, and of a photo.
+  /// Opens some screens on the laptop: of the library, and of a photo.
   std::vector<Screen> openScreens(const std::string& photo) {
     std::vector<Screen> opened;
     for (const char* name :

@@ -17,12 +17,12 @@ namespace talvo {
 
 namespace {
 
-/// Whether a library syncs because somebody looks at its feed. The badge waits for that too.
+/// Whether a sync is running that the feed has started. The badge waits for its end, too.
 struct Refreshing {
   Variable<bool> now{false};
 };
 
-/// Until then it isn't sure that there is nothing.
+/// For this number of seconds, an empty feed may still be loading.
 constexpr double kPatience = 2;
 AnyBehavior patienceB() {
   const Variable<bool> isOver(false);
@@ -101,7 +101,7 @@ void refresh(const Ref<Catalog>& catalog) {
       ->runUntilDone();
 }
 
-/// For developers: has the feed look as new as possible, once in a run.
+/// For developers: marks all items of the feed as new, once in each run of the app.
 struct Reset final : ModuleState {
   bool isDone = false;
 };
@@ -111,7 +111,8 @@ void resetBookmarkIfWanted(const Ref<Catalog>& catalog) {
   ZuCatActivity::setActivityBookmarkP(*catalog, "");
 }
 
-/// How many items are later than what the user has seen; all, if that is nothing.
+/// Returns the number of items after the one with this bookmark; without a bookmark, the number of
+/// all items.
 Value badgeOf(const Value& bookmark, const Value& items) {
   size_t count = 0;
   for (const Value& item : items.table().items())
@@ -125,14 +126,14 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
   resetBookmarkIfWanted(catalog);
   refresh(catalog);
   const Behavior<Table> items = ZuCatActivity::activityB(*catalog);
-  // All that were shown, by their ids: the user may tap on one that the feed no longer has.
+  // All items that were ever shown, by id. The user may tap an item that is no longer in the feed.
   auto seen = std::make_shared<std::map<std::string, Table, std::less<>>>();
   const Variable<bool> refreshing = catalog->state<Refreshing>().now;
-  // While the library syncs the rows stay as they are.
+  // The rows don't change during a sync.
   struct Source {
     Value items;
     bool isRefreshing;
-    Value minute;  // in which their times are told
+    Value minute;  // changes every minute, since rows say how long ago they were
   };
   auto rows = combineB(
       [seen, shown = Value()](const Source& now) mutable {
@@ -159,7 +160,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
                  });
   model->onOpen("activityCollectionInfo(itemId)", "the photos of an item",
                 [=](std::string itemId) -> AnyBehavior {
-                  // The item may have to come first.
+                  // Waits until the feed has the item.
                   return items->relayB()
                       ->closingMapSwitchB([=](const Value& now) -> AnyBehavior {
                         const Value photos = itemOf(now, itemId)["photos"];

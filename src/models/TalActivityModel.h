@@ -1,6 +1,7 @@
 #pragma once
 
-// What the people of a library did lately, in sentences; and the badge that counts what is new.
+// The activity feed of a library, with a sentence for each item, and the badge with the number of
+// new items.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
@@ -8,15 +9,16 @@
 namespace talvo::TalActivityModel {
 
 /// The value's fields:
-///   refreshing      while the library syncs because somebody looks
+///   refreshing      true during the sync that opening or refreshing the feed starts
 ///   activityData    a list of rows, the latest first: `title`, which is HTML, `timestamp`, `type`,
 ///                   `id`, `users`, `yourPhotos`, `album`, `comment`, `commentId`, up to four
 ///                   `thumbnailIds`, and how to open it: `openInGrid` or `oneUpInCaptionMode`
-///   showEmptyState  once it is sure that there is nothing
+///   showEmptyState  true as soon as it is certain that there are no items
 ///   listHash        changes with the rows
 Ref<HxModel> makeActivityViewModel(const Ref<Catalog>& catalog);
 
-/// Its value is the number of new items as text; absent for none.
+/// Returns the badge's model. Its value is the number of new items as text; absent if there are
+/// none.
 Ref<HxModel> makeActivityBadgeModel(const Ref<Catalog>& catalog);
 
 }  // namespace talvo::TalActivityModel

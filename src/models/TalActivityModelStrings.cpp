@@ -9,7 +9,7 @@ namespace {
 
 using HxZString::fromZString;
 
-/// What a sentence is made of. Texts from people are escaped.
+/// The parts of a sentence. Texts that users have written are escaped.
 struct Facts {
   explicit Facts(const Table& item)
       : isYours(item["yourPhotos"].isTrue()),

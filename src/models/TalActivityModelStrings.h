@@ -4,8 +4,9 @@
 
 namespace talvo::TalActivityModelStrings {
 
-/// An item of a feed (catalog/HxActivity.h) as a sentence in HTML, whatever people are called:
-/// "<strong>Ann</strong> added 12 photos." Absent for a type of which nothing is told.
+/// Returns the sentence for an item of the feed (catalog/HxActivity.h) in HTML, such as
+/// "<strong>Ann</strong> added 12 photos." Names are escaped. Absent if the item's type isn't
+/// shown.
 Value makeActivityString(const Table& item);
 
 }  // namespace talvo::TalActivityModelStrings

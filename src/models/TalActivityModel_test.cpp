@@ -8,7 +8,7 @@ namespace talvo {
 namespace {
 
 struct TalActivityModelTest : CatalogFixture {
-  /// Photos that somebody added, as the service tells.
+  /// Adds photos that another user has imported, as a sync would.
   void added(const std::string& user, int count, const char* time) {
     for (int i = 0; i < count; i++) {
       const Table source{{"importedBy", user}};
@@ -46,7 +46,8 @@ TEST_F(TalActivityModelTest, CountsWhatNobodyHasSeen) {
 
   (void)feed->events.find("markAsViewed")->second(Values{rows[1].table()["id"]});
   EXPECT_EQ(shown(badge), "nil");
-  // Her item grows, and is another one. Who looks at the photos of the old one goes on.
+  // When her item gets more photos, it becomes another item. A screen that shows the old item's
+  // photos keeps them.
   auto photos = feed->models.find("activityCollectionInfo")->second(Values{rows[1].table()["id"]});
   auto photoCount = [&] {
     return photos.model->valueB->valueNow().table()["photos"].table().length();

@@ -29,10 +29,10 @@ using AlbumErrors::Generation;
 using AlbumErrors::postOnError;
 using HxZString::fromZString;
 
-// Names.
+// Creating and renaming albums.
 
-/// Absent until it is done; then `AlbumId`, or `Error`: "InvalidName", "NameExists" or what else to
-/// tell the user.
+/// Runs an operation that names an album. The value is absent until it has ended. Then it has
+/// `AlbumId`, or `Error`: "InvalidName", "NameExists" or a message for the user.
 template <class F>
 AnyBehavior nameOperationB(const std::string& name, const PendingError& otherwise, F change) {
   const std::string trimmed = LkStringUtils::trim(name);
@@ -111,8 +111,8 @@ AnyBehavior coverSizeB(const Ref<Catalog>& catalog, const std::string& albumId) 
       });
 }
 
-/// Shows a value that says "nothing" only once it has stayed for two seconds: until the index has
-/// filled, it may not be true.
+/// Delays a value for which `isNothing` is true by two seconds. It may not be correct until the
+/// index has been filled.
 AnyBehavior withPatienceB(const AnyBehavior& source, std::function<bool(const Value&)> isNothing) {
   constexpr double kPatience = 2;
   const Variable<Value> shown;
@@ -183,12 +183,11 @@ Table byName(const Table& albums) {
   return Table::list(Args(sorted.data(), sorted.size()));
 }
 
-// The settings' sheet.
+// The sheet with an album's settings.
 
 Table analyticsOf(const char* state) { return {{"appState", state}, {"channel", "Album Setting"}}; }
 
-/// Where people look at shared albums, as the configuration has it:
-/// webSites = { gallery = "https://photos.example" }.
+/// Returns the host of the web site that shows shared albums. The configuration names it:
 std::string galleryHost() {
   const Value site = NyConfiguration::section("webSites")["gallery"];
   return site.isText() ? NyUri(site.text()).host() : "the web";
@@ -246,7 +245,7 @@ Table settingsOf(const Settings& album) {
           {"sections", Table::list({name, sharing, deletion})}};
 }
 
-/// A mail that shows the album to friends.
+/// Resolves with the text of an e-mail that invites friends to see the album.
 Promise<Table> sharingInfoP(Ref<Catalog> catalog, std::string albumId) {
   const Value url =
       co_await ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere);

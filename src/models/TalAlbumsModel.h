@@ -1,6 +1,6 @@
 #pragma once
 
-// The albums of a library: their list, one album with its cover, and its settings.
+// The album models of a library: the list of albums, one album with its cover, and its settings.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
@@ -10,20 +10,22 @@ namespace talvo::TalAlbumsModel {
 
 using AlbumErrors::Generation;
 
-/// `albums` are records of `id`, `name`, `updateTimeStamp` and `captureDate`, by name;
-/// `canCreateAlbum` is true once the library has been here in full.
+/// The list of albums. The value has `albums`, a list of records of `id`, `name`, `updateTimeStamp`
+/// and `captureDate`, sorted by name, and `canCreateAlbum`, which is true once the library has been
+/// downloaded in full.
 Ref<HxModel> makeAlbumsViewModel(const Ref<Catalog>& catalog,
                                  Generation generation = Generation::classic);
 
-/// `albumName`, and `sections` of rows to show, each with the event that it stands for. For the
-/// newer screens `name`, `shared`, `allowDownloads` and `albumId`.
+/// The settings of one album. The value has `albumName`, and `sections` of rows, each with the
+/// event to send for it. For the newer screens, it has `name`, `shared`, `allowDownloads` and
+/// `albumId` instead.
 Ref<HxModel> makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog, const std::string& albumId,
                                          Generation generation = Generation::classic);
 
-/// What the list of albums opens, and what it can be sent.
+/// Adds the events and sub-models of the list of albums to another model.
 void letWorkWithAlbums(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation);
 
-/// The names that are taken.
+/// The names of all albums.
 AnyBehavior albumNamesB(const Ref<Catalog>& catalog);
 
 }  // namespace talvo::TalAlbumsModel

@@ -13,7 +13,8 @@ namespace talvo {
 
 namespace {
 
-/// Starts the service, once on a thread. Account and server are settings.
+/// Starts the analytics service once on each thread. The configuration names its account and
+/// server.
 struct Service final : ModuleState {
   Service() {
     const Table settings = NyConfiguration::section("Analytics");
@@ -26,10 +27,12 @@ struct Service final : ModuleState {
 };
 
 std::string keyFor(const ZuUser& user) { return "VantrelOptIn" + user.id(); }
-/// Set while the account may not have the choice that was made on this device.
+/// The name of a preference that is set while the user's account may not have the choice from this
+/// device.
 std::string unsentKeyFor(const ZuUser& user) { return keyFor(user) + "Unsent"; }
 
-/// Keeps the choice in step between the account and this device; gives true when there is none.
+/// Copies the user's choice from the account to this device, or the other way. Resolves with true
+/// if there is no choice yet, so that the user has to be asked.
 Promise<bool> mustAskP(const Ref<ZuUser>& user) {
   return ZuUserSettings::vantrelOptInP(*user)->mapDataP([user](const Value& choice) {
     if (!choice.isAbsent() && !LkPrefs::get(unsentKeyFor(*user)).isTrue()) {
@@ -47,7 +50,7 @@ Promise<bool> mustAskP(const Ref<ZuUser>& user) {
 Running<void> sendChoiceP(Ref<ZuUser> user, bool isAllowed) {
   co_await ZuUserSettings::setVantrelOptInP(*user, isAllowed);
   co_await user->refreshP_ignoreCurrentUser();
-  // Another choice may have been made meanwhile.
+  // The user may have changed the choice meanwhile. Then the new one still has to be sent.
   if (LkPrefs::get(keyFor(*user)) == isAllowed) LkPrefs::set(unsentKeyFor(*user), {});
 }
 
@@ -84,7 +87,7 @@ Ref<HxModel> TalAnalytics::makeAnalyticsModel() {
   Universe::current().state<Service>();
   auto model = make<HxModel>(ZuAccountService::currentUserB()->closingMapSwitchB(
       [](std::optional<Ref<ZuUser>> user) -> AnyBehavior {
-        HxAnalyticsService::enableTracking(false);  // until it is known that this user allows it
+        HxAnalyticsService::enableTracking(false);  // until this user is known to allow it
         if (!user) return LkReactive::constantB({false});
         struct Source {
           bool mustAsk;

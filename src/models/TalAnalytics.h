@@ -1,20 +1,21 @@
 #pragma once
 
-// How the app is used, for its makers: only of people who allow it. Each decides once; the choice
-// goes with the account.
+// Sends data about how the app is used to its makers, if the user allows it. Each user is asked
+// once; the choice is stored in the account.
 
 #include "accounts/ZuUser.h"
 #include "bridge/HxModel.h"
 
 namespace talvo::TalAnalytics {
 
-/// Its value is true when the host has to ask whether the user allows it.
+/// Returns a model whose value is true if the host has to ask the user for permission.
 Ref<HxModel> makeAnalyticsModel();
 
-/// A screen is shown. More fields may go with it.
+/// Reports that a screen is shown. `extra` has further fields for the report.
 Promise<void> setAppState(std::string_view channel, std::string_view appState,
                           const Table& extra = {});
-/// The user's choice, also while the account doesn't have it yet; absent before there is one.
+/// Whether the user allows the reports. Also knows a choice that the account doesn't have yet.
+/// Absent if the user hasn't chosen.
 Behavior<Value> choiceB(ZuUser& user);
 void setEnabledForUser(ZuUser& user, bool isAllowed);
 

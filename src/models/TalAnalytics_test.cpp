@@ -43,7 +43,7 @@ TEST_F(TalAnalyticsTest, ReportsOnlyOfPeopleWhoAllowItAndAsksThemOnce) {
   EXPECT_EQ(shown(again), "false");
   look("refused before, though the account didn't hear of it");
   again->close();
-  // The account hears of a choice late, and of the next one not at all.
+  // The first choice reaches the account late, and the second one doesn't reach it at all.
   cloud.faults().add({.path = "*/settings", .times = 1, .delay = 5});
   send(model, "userOptIn", {true});
   cloud.faults().add({.path = "*/settings", .times = 1, .answer = HttpResponse{.status = 400}});

@@ -1,7 +1,7 @@
 #pragma once
 
-// Automatic import: of a user's libraries, the one that the user has chosen takes in whatever is
-// new in the phone's photo library.
+// Automatic import of new photos from the phone's photo library. They go into the one library that
+// the user has chosen for that.
 
 #include "runtime/workers/HxWorkerThread.h"
 #include "sync/Wompa.h"
@@ -12,7 +12,8 @@ using Wompa::getAutoImportCatalogForUser;
 using Wompa::getAutoImportCatalogForUserB;
 using Wompa::setAutoImportCatalogForUser;
 
-/// Begins, if this is the library. One that runs already goes on.
+/// Starts the automatic import if the user has chosen this library for it. If it is running
+/// already, it continues.
 void startAutoImportIfPossible(std::string_view userId, std::string_view catalogId,
                                HxWorkerThread& importWorker);
 

@@ -17,7 +17,8 @@ namespace {
 
 using HxZString::fromZString;
 
-/// Those of a shared album stay in it; everywhere else all are shown.
+/// Returns which comments to show. A shared album only shows its own comments; everywhere else, all
+/// are shown.
 ZuCatComments::Sources sourcesFor(const std::optional<std::string>& albumId) {
   if (albumId && !albumId->starts_with("favorites")) return {*albumId};
   return {"all"};
@@ -36,7 +37,7 @@ std::string titleOf(const Table& group) {
 
 struct Comments {
   Value groups, ownerId, userId;
-  Value minute;  // in which it is told how long ago they were written
+  Value minute;  // changes every minute, since comments say how old they are
 };
 Value sectionsOf(const Comments& now) {
   if (!now.groups.isTable()) return {};
@@ -63,7 +64,7 @@ Value sectionsOf(const Comments& now) {
 struct Favorites {
   Value ids, users, userId;
 };
-/// Who likes the photo; the user comes first.
+/// Returns the names of the users who like the photo. The user of this device comes first.
 Value namesOf(const Favorites& now) {
   const Table ids = now.ids.tableOrEmpty();
   if (ids.empty() || !now.users.isTable()) return {};

@@ -1,13 +1,14 @@
 #pragma once
 
-// What people say of a photo, and who likes it.
+// The comments on a photo, and the users who like it.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::TalComments {
 
-/// Of the photo in the library, or in an album from which it was opened. The value's fields:
+/// Returns the model of a photo's comments. `albumId` is the album from which the photo was opened,
+/// if any. The value's fields:
 ///   comments           sections of `title` and `comments`, each of which has `id`, `body`,
 ///                      `displayDate`, `authorTitle` and `canDelete`
 ///   favoriteUserNames  who likes the photo, "You" first
@@ -15,11 +16,11 @@ namespace talvo::TalComments {
 Ref<HxModel> makeModel(const Ref<Catalog>& catalog, const std::string& assetId,
                        const std::optional<std::string>& albumId);
 
-/// How many comments there are, and how many of these the user has written.
+/// The number of comments on the photo, and how many of these the user has written.
 Behavior<Value, Value> numberOfCommentsB(const Ref<Catalog>& catalog,
                                          const std::optional<std::string>& albumId,
                                          const std::string& assetId);
-/// The number of favourites as text; absent if nobody else likes the photo.
+/// The number of users who like the photo, as text. Absent if no other user likes it.
 AnyBehavior displayFavoriteCountB(const Ref<Catalog>& catalog, const std::string& assetId);
 
 }  // namespace talvo::TalComments

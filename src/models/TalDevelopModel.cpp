@@ -40,7 +40,7 @@ ZuDevelopSession::NewSettings settingsOf(const Table& given) {
                                          .highDpiThumbnail = blob("highDpiThumbnail"),
                                          .croppedWidth = number("croppedWidth"),
                                          .croppedHeight = number("croppedHeight")};
-  // Hosts also say 0 for false.
+  // Some hosts send 0 for false.
   if (given["negativeIsInadequate"].isTrue() && given["negativeIsInadequate"] != 0)
     settings.negativeIsInadequate = {
         number("desiredThumbnailWidth").value_or(0), number("desiredThumbnailHeight").value_or(0),
@@ -64,12 +64,12 @@ class Editing final : public Closeable {
               {"originalAndOrProxy", promiseToBehavior(sourceP())}});
   }
 
-  /// What fails is told, and can be tried again: the edit isn't lost.
+  /// Saves the edit. If that fails, the user is told, and the host can send the event again.
   Running<void> applyP(const Table& settings) {
     log().debug("storeSettings");
     if (isSaving_ || isSaved_) throw Error("not currently prepared for multiple saves");
     const auto read = settingsOf(settings);
-    const Promise<void> saved = session_->saveAndCloseP(read);  // raises what is missing
+    const Promise<void> saved = session_->saveAndCloseP(read);  // raises if renditions are missing
     isSaving_ = true;
     return saved->observeP([self = Ref(this)](const Outcome& outcome) {
       log().debug("developSession:saveAndCloseP resolved with status %s - message %s",
@@ -103,7 +103,7 @@ class Editing final : public Closeable {
     return talvo::make<ZuDevelopSession>(*catalog_, assetId_);
   }
 
-  /// Absent when they can't be read.
+  /// Resolves with the photo's settings; absent if they can't be read.
   Promise<Value> settingsP() {
     const Outcome settings = co_await settled(session_->developSettingsP());
     if (!settings.isData()) co_return Value();
@@ -112,7 +112,8 @@ class Editing final : public Closeable {
     co_return settings[0];
   }
 
-  /// The path, once nothing can take the file from under the editor; absent when there is none.
+  /// Locks the file, so that it isn't purged while the editor uses it, and resolves with its path.
+  /// Absent if there is no file.
   Promise<Value> lockedP(Promise<Value> path) {
     const Outcome found = co_await settled(path);
     if (!found.isData() || !found[0].isText() || hasBeenOrWillBeClosed()) co_return Value();
@@ -125,7 +126,8 @@ class Editing final : public Closeable {
     for (const auto& lock : std::exchange(locks_, {})) lock->close();
   }
 
-  /// What is on this device; else a proxy, which the service makes if need be; else the original.
+  /// Resolves with the file for the editor. Prefers what is on this device. Otherwise downloads a
+  /// proxy, which the service may have to make first, or else the original.
   Promise<Table> sourceP() {
     const Value proxy =
         co_await lockedP(ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::onDevice).pathP);
@@ -139,7 +141,8 @@ class Editing final : public Closeable {
     co_return path.isText() ? Table{{"encodedImagePath", path}}
                             : Table{{"error", "encodedImageFailedToFetch"}};
   }
-  /// Absent for a photo that is small enough without one.
+  /// Downloads the photo's proxy and resolves with its path. Absent if the photo is so small that
+  /// it needs none.
   Promise<Value> fetchProxyP() {
     const Value path =
         co_await lockedP(ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::anywhere).pathP);

@@ -1,7 +1,7 @@
 #pragma once
 
-// Editing one photo. The host's editor gets the settings and a file to work on, and hands back new
-// settings with the pictures that they make.
+// Edits one photo. The host's editor gets the settings and a file to work on, and returns new
+// settings with the renditions that they produce.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
@@ -12,8 +12,8 @@ namespace talvo::TalDevelopModel {
 ///   preview             the photo as it is now
 ///   settings            see catalog/ZuDevelopSession.h; absent until they are read
 ///   originalAndOrProxy  `proxyDNGPath`, `encodedImagePath` or both; or an `error`
-/// The files stay where they are until "apply" has saved, or until "cancel"; closing the model
-/// without either is a cancel.
+/// The files aren't purged until the event "apply" has saved the edit, or until "cancel". Closing
+/// the model without either event cancels.
 Ref<HxModel> make(const Ref<Catalog>& catalog, const std::string& assetId,
                   const std::optional<std::string>& albumId);
 

@@ -11,10 +11,10 @@ namespace talvo {
 
 namespace {
 
-/// The path, or absent when nothing was saved.
+/// Saves the report's data for programs. Returns the path, or an absent value if nothing was saved.
 Value saveForAutomation(const Value& data) {
   if (!data.isTable() || Universe::current().process().distribution()) return {};
-  // On a Mac it lies beside the documents, where people look.
+  // On a Mac, the file is in the folder that contains the documents, where users find it.
   const std::string folder =
       HxPlatformInfo::current().isMac
           ? LkPathUtils::parent(LkPathUtils::getStandardFilePath("spindaraDocuments"))
@@ -43,7 +43,8 @@ Ref<HxModel> TalDiagnosticLog::diagnosticModel() {
                    auto [page, latest] = HxDiagnosticLog::generateHtmlReportP("Zorva Talvo 2");
                    report->set(latest);
                    page->mapDataP([running, html, file](Value body, Value automation) {
-                         // The body first: a screen that sees the end of the work finds it there.
+                         // The body is set first, so that it is there when `diagnosticRunning`
+                         // becomes false.
                          file->set(saveForAutomation(automation));
                          html->set(body);
                          running->set(false);

@@ -10,7 +10,7 @@ namespace talvo::TalDiagnosticLog {
 ///   diagnosticRunning  true until the first report is ready
 ///   progress           of the latest report, from 0 to 1; absent before the first
 ///   htmlBody           the report as HTML; false while there is none
-///   automationFile     where its data for programs was saved, if it came with any; false before
+///   automationFile     path of a file with the report's data for programs; false if there is none
 /// The event "generateDiagnosticLog" starts a report.
 Ref<HxModel> diagnosticModel();
 

@@ -20,7 +20,7 @@ namespace {
 
 using HxZString::fromZString;
 
-/// "2012-03-03T09:12:34"; absent for a photo without a date.
+/// Returns the photo's capture date, such as "2012-03-03T09:12:34". Absent if the photo has none.
 Value captureDateOf(const Value& info) {
   const Table photo = info.tableOrEmpty();
   const auto date = AssetFields::captureDate.in(photo);
@@ -58,7 +58,8 @@ Value timeTextOf(const Value& date) {
                       : text;
 }
 
-/// "All items in the track will be adjusted by about -2 days".
+/// Returns a text that describes the change, such as "All items in the track will be adjusted by
+/// about -2 days".
 Value shiftOf(const Value& from, const Value& to) {
   if (!from.isText() || !to.isText()) return {};
   auto difference = LkDate::localizedDiffInAllComponents(from.text(), to.text());
@@ -102,10 +103,10 @@ Value shiftOf(const Value& from, const Value& to) {
   return "";
 }
 
-/// The dates on a sheet: what the photo has, and what the user chooses.
+/// The dates on the sheet: the photo's capture date, and the date that the user chooses.
 struct Dates {
   explicit Dates(const AnyBehavior& photo) : captured(photo->mapB(&captureDateOf)) {}
-  /// What the photo has, until the user has chosen.
+  /// The chosen date; the capture date until the user has chosen one.
   AnyBehavior shownB() const {
     return LkReactive::callB(
         [](const Value& chosen, const Value& captured) {
@@ -139,11 +140,11 @@ Running<Table> photosOfTrackP(Ref<Catalog> catalog, std::string trackId, std::st
   co_return ids;
 }
 
-/// Absent without an id.
+/// The photo's document. Has no value without an id.
 AnyBehavior photoB(const Ref<Catalog>& catalog, const Value& id) {
   return ZuCatPhotoInfo::photoInfoB(*catalog, id.isText() ? id.text() : "");
 }
-/// The first of the photos, as it is now.
+/// The document of the first photo in the list. Follows its changes.
 AnyBehavior firstOfB(const Ref<Catalog>& catalog, const Promise<Table>& photoIds) {
   return AnyBehavior(LkReactivePromiseBridge::promiseToBehavior(AnyPromise(photoIds)))
       ->skipErrorsB()
@@ -158,7 +159,8 @@ Running<void> nameEventP(Ref<Catalog> catalog, Promise<Table> photoIds, std::str
                          : ZuCatEvents::renameEventP(*catalog, name, ids));
 }
 
-/// Moves the photos of a track as far as the first one moves to the date.
+/// Sets the first photo's capture date to `date`, and moves the dates of all others by the same
+/// difference.
 Running<void> moveTrackP(Ref<Catalog> catalog, Promise<Table> photoIds, std::string date) {
   const Table ids = co_await photoIds;
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog, ids[1].text());
@@ -171,7 +173,7 @@ Running<void> moveTrackP(Ref<Catalog> catalog, Promise<Table> photoIds, std::str
 Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
                                                const std::string& trackId,
                                                const std::string& grouping) {
-  // Once a date or an event has changed, its id may no longer find the track.
+  // Finds the photos now, because the track gets another id when its date or event changes.
   const Promise<Table> photoIds = photosOfTrackP(catalog, trackId, grouping);
   const AnyBehavior first = firstOfB(catalog, photoIds);
   const Dates dates(first);
@@ -201,7 +203,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
             fromZString(
                 "$$$/Tumblevane/RenameEvent/ErrorMessage=There was an error while trying to rename the event."));
       });
-  // Each goes on from the date that the one before has set.
+  // Changes run one after another, since each starts from the date that the previous one has set.
   auto moves = std::make_shared<ChangeQueue>();
   model->onEvent(
       "setDate(date)", "moves all its photos as far as the first one moves to that date",

@@ -1,20 +1,21 @@
 #pragma once
 
-// Pacing of what the grid asks for. Whoever wants to wait for a good moment takes the current
-// epoch, which is false until that moment comes. The host is told through the model's value that
-// somebody waits, and signals the moment.
+// Delays work for the grid until there is a good moment. Work that can wait takes the current
+// epoch, a behaviour that is false until then. The host sees in the model's value that work is
+// waiting, and signals the good moment with an event.
 
 #include "bridge/HxModel.h"
 
 namespace talvo::TalEpochModel {
 
-/// The value's fields, `primaryTrigger` and `scrollingStoppedTrigger`, are true while somebody
-/// waits; the events "signal" and "scrollingStopped" let them go on.
+/// Returns the host's model. The fields of its value, `primaryTrigger` and
+/// `scrollingStoppedTrigger`, are true while work is waiting. The events "signal" and
+/// "scrollingStopped" let that work continue.
 Ref<HxModel> makeEpochModel();
 
-/// True from the next signal on.
+/// False until the host's next event "signal", then true.
 Behavior<bool> currentEpochB();
-/// True from when the grid has stopped scrolling.
+/// False until the grid has stopped scrolling, then true.
 Behavior<bool> currentScrollingStoppedEpochB();
 
 }  // namespace talvo::TalEpochModel

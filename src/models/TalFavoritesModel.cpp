@@ -23,7 +23,8 @@ std::string TalFavoritesModel::favoritesViewPrefKey(const Catalog* catalog) {
 }
 
 Behavior<Value> TalFavoritesModel::curFilterB(Catalog& catalog) {
-  // Somebody else may have chosen their own on this device.
+  // The stored choice may have the id of another user of this device, who chose "only my own". For
+  // this user, it means this user's own favourites.
   return LkPrefs::prefB(favoritesViewPrefKey(&catalog))
       ->closingMapB([own = kAll + catalog.zuUserId()](const Value& filter) {
         return filter.isText() && filter != kAll ? Value(own) : filter;

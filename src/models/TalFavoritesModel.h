@@ -1,7 +1,7 @@
 #pragma once
 
-// The screen of favourites: everybody's, or only the user's own. The choice is kept for each
-// library.
+// The screen of favourites. It shows the favourites of all users, or only the user's own. This
+// choice is stored for each library.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
@@ -11,7 +11,8 @@ namespace talvo::TalFavoritesModel {
 /// The id of the favourites album to show (ZuCatAlbums.h); absent until the user has chosen.
 Behavior<Value> curFilterB(Catalog& catalog);
 void setFilter(Catalog& catalog, bool isOnlyMine);
-/// The preference that keeps it; without a catalog, what its name begins with.
+/// Returns the name of the preference that stores the choice for a library. Without a catalog,
+/// returns the prefix of all these names.
 std::string favoritesViewPrefKey(const Catalog* catalog = nullptr);
 
 /// The value's fields: `myFavoritesOnly`, `hasMultipleUsers` and `libraryHasFavorites`.

@@ -53,13 +53,13 @@ Table ownerSection(const Value& name, const Value& email) {
                  {Table{{"title", name}, {"subtitle", email}}});
 }
 
-// The people of a library.
+// The section with the library's users.
 
 std::string textOf(const Table& person, const char* field) {
   return person[field].isText() ? person[field].toText() : "";
 }
 
-/// By name; those without one come last, by their addresses.
+/// Sorts users by name. Users without a name come last, sorted by e-mail address.
 bool comesBefore(const Value& left, const Value& right) {
   const Table a = left.table(), b = right.table();
   const bool isNamed = a["full_name"].isText();
@@ -84,7 +84,7 @@ struct Screen {
 };
 
 Table sharingRows(const Screen& now) {
-  // A later success shows the list again.
+  // The list couldn't be requested. It is shown again as soon as a retry succeeds.
   if (now.users == false)
     return Table::list({Table{
         {"title", fromZString("$$$/CreateCatalog/Sharing/CouldNotConnect=Could not connect")},
@@ -189,7 +189,7 @@ Table screenOf(const Screen& now) {
             section({}, {endRow(now.isOwner, isLast)})})}};
 }
 
-/// Of one library, while its screen is open.
+/// The state of a library's screen while it is open.
 class Info final : public Closeable {
  public:
   Info(const std::string& libraryId, std::string name)
@@ -197,7 +197,7 @@ class Info final : public Closeable {
         catalog_(Catalog::openDirectly(libraryId, user_)),
         name_(std::move(name)) {
     load();
-    // Others invite people too, and these accept.
+    // Loads the users again after each sync, because invited people may have accepted.
     synced_->onDataE([this](const Value&) { load(); });
   }
   std::string_view className() const noexcept override { return "TalLibraryInfo"; }
@@ -229,7 +229,7 @@ class Info final : public Closeable {
          {&Screen::isRequested, isRequested_}});
   }
 
-  /// The latest request counts.
+  /// Requests the list of users. Replaces an earlier request.
   void load() {
     const Promise<Value> loaded = askAgainP([catalog = catalog_, users = users_] {
       return ZuCatUsers::catalogUsersP(*catalog)->observeP([users](const Outcome& outcome) {
@@ -239,7 +239,8 @@ class Info final : public Closeable {
     loaded->whenResolvedDo([] {})->attachTo(loading_);
   }
 
-  /// The library may get its old name back: what counts is what it is called now.
+  /// Renames the library. Compares the new name with the present one, not with the one that the
+  /// screen was opened with: the user may want that back.
   Promise<void> renameP(const std::string& text) {
     const std::string before = name_;
     if (LkStringUtils::trim(text).empty() || text == before) {
@@ -288,7 +289,7 @@ class Info final : public Closeable {
              "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorMessage=There was an error leaving the library. Please check your network connection and try again.")}));
   }
 
-  /// One after the other; the first that fails ends it.
+  /// Invites people one after another, and stops at the first invitation that fails.
   Promise<bool> inviteP(const Table& emails) {
     return LkPromises::allP(
                [self = Ref(this)](std::string email) {
@@ -296,7 +297,7 @@ class Info final : public Closeable {
                },
                emails)
         ->observeP([self = Ref(this)](const Outcome& outcome) {
-          if (!outcome.isCanceled()) self->load();  // some may be invited before one fails
+          if (!outcome.isCanceled()) self->load();  // some may be invited even if one fails
           if (!outcome.isError()) return;
           LkLogging::log("TalLibraryInfo").error("inviteUserP error: %s", outcome.toText());
           if (outcome[0] != ServiceError::kTooManyUsers)
@@ -326,7 +327,8 @@ class Info final : public Closeable {
   }
 
  private:
-  /// False where the slot store keeps the documents: there nothing is purged.
+  /// Whether files are being purged, or will be. False with the slot store, where nothing is ever
+  /// purged.
   AnyBehavior isPurgingB() const {
     const AnyBehavior told = Wompa::isNowOrWillBePurgingB(catalog_->getCatalogId());
     const AnyBehavior shown = told->skipErrorsB({false})->toBooleanB();
@@ -339,7 +341,7 @@ class Info final : public Closeable {
   const Behavior<Value> synced_ = ZuCatUsers::catalogUsersB(*catalog_);
   std::string name_;
   const Variable<Value> shownName_{Value(name_)};
-  const Variable<Value> users_;  // false when they couldn't be fetched
+  const Variable<Value> users_;  // false if the request has failed
   const Variable<bool> isRequested_{false};
   ActionSlot loading_;
 };
@@ -430,7 +432,8 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
       if (email != row["email"]) left.append(email);
     emails.set(left);
   });
-  // Who taps twice, or tries again since an answer was lost, gets one library.
+  // Keeps the id for each name, so that a second tap, or a retry after a lost response, doesn't
+  // create a second library.
   auto idByName = std::make_shared<std::map<std::string, std::string>>();
   model->onOpen("commit(name)", "makes the library, and gives its id", [=](std::string_view text) {
     const Ref<ZuUser> user = neededUser();

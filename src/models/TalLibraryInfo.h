@@ -1,22 +1,22 @@
 #pragma once
 
-// Libraries as wholes, as tables (TableView.h): what a library is called and who has it, and making
-// a new one.
+// Screens for a library as a whole: its name and its users, and creating a new library. Their
+// models' values are tables (TableView.h).
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::TalLibraryInfo {
 
-/// The name is as the host shows it now. The owner renames, invites, removes people and deletes;
-/// others can leave.
+/// The screen of an existing library. `name` is the name that the host shows now. The owner can
+/// rename and delete the library, and invite and remove people. Others can leave it.
 Ref<HxModel> catalogInfoModel(const std::string& libraryId, const std::string& name);
 
 Ref<HxModel> createCatalogModel();
 
-/// Takes the user off a library of somebody else.
+/// Lets the user leave a library that belongs to somebody else.
 Running<void> leaveP(Ref<Catalog> catalog);
-/// Has the lists of the user's libraries fetched, and of those that others share.
+/// Requests the lists of the user's own and shared libraries again.
 void reloadLists(ZuUser& user);
 
 }  // namespace talvo::TalLibraryInfo

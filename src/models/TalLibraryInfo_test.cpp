@@ -12,7 +12,7 @@ namespace {
 
 struct TalLibraryInfoTest : ModelsFixture {};
 
-/// Has its thread need a second round to let go of all objects.
+/// Makes its thread release its objects only in the second round.
 struct Late final : ModuleState {
   void letGo() override {
     if (std::exchange(isSecond, true)) kept = nullptr;

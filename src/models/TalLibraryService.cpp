@@ -82,7 +82,8 @@ void letShowGrids(HxModel& model, const Ref<Catalog>& catalog) {
           return AssetList::everyChangeB(ZuCatCollections::globalGridCollectionInfoB(
               *catalog, {.albumId = filter.isText() ? filter.toText() : "favorites"}));
         })
-        // Once there is another choice, the grid stays as it is until the photos are known.
+        // After the user has made another choice, the old grid stays until the new photos are
+        // known.
         ->filterB([](const Table& grid) { return grid["photos"].isTable(); }, {Table()});
   });
   model.onOpen("album(albumId)", "the photos of an album",
@@ -109,7 +110,7 @@ void letShowGrids(HxModel& model, const Ref<Catalog>& catalog) {
                [=] { return TalAlbumsModel::makeAlbumsViewModel(catalog); });
 }
 
-// What the user does with photos.
+// Actions for photos.
 
 void letAct(HxModel& model, const Ref<Catalog>& catalog) {
   model.onOpen("photoDeletion(limit)", "deletes photos", [=](std::optional<unsigned> limit) {
@@ -148,7 +149,7 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog) {
                [=] { return TalZuImportService::makeImportModel(catalog); });
 }
 
-/// A new user's first look at the library.
+/// The model of the screen that welcomes a new user.
 Ref<HxModel> newUserSetup(const Ref<Catalog>& catalog) {
   ZuUser& user = catalog->zuUser();
   auto model = make<HxModel>(LkReactive::tableB(

@@ -78,7 +78,7 @@ TEST_F(TalLibraryServiceTest, SeemsEmptyOnlyOnceThatIsSure) {
   catalog = make<ZuCatalogService>(catalogId, user);
   addPhoto("2012-05-02T08:07:06");
   world.runFor(5);
-  // The index hasn't been asked for photos since.
+  // Nobody has queried the index for photos since then.
   library = TalLibraryService::makeCatalogModel(catalogId);
   library->valueB->onDataB([](const Table& now) { EXPECT_EQ(now["hasAnyAssets"], true); });
   world.runFor(5);
@@ -96,7 +96,7 @@ TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
   const auto showsOwn =
       testing::AllOf(testing::HasSubstr(own), testing::Not(testing::HasSubstr("id = \"" + other)));
   EXPECT_THAT(shown(grid), showsOwn);
-  // Ben has chosen the same when he used this device.
+  // Ben has made the same choice on this device before.
   send(choice, "setFavoritesFilter", {false});
   LkPrefs::set(TalFavoritesModel::favoritesViewPrefKey(&**catalog), "favorites" + ben);
   EXPECT_THAT(shown(grid), showsOwn);
@@ -117,7 +117,7 @@ TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   send(edit, "dateChanged", {"2012-03-01T07:00:00"});
   EXPECT_THAT(shown(edit),
               testing::HasSubstr("All items in the track will be adjusted by about -2 days"));
-  // The photos are the same, though the track has moved to another day.
+  // Still edits the same photos, although the track has moved to another day.
   for (const char* date : {"2012-03-04T11:00:00", "2012-03-05T12:00:00"})
     edit->events.find("setDate")->second(Values{date})->runUntilDone();
   world.runFor(2);

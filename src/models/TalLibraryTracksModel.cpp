@@ -29,7 +29,7 @@ std::string mediumDateOf(const std::string& date) {
   return text.empty() ? fromZString("$$$/Dates/Unknown=Unknown Date") : text;
 }
 
-/// An event with its days; on a phone there is only room for its name.
+/// Returns the title of an event: its name and days. A phone only has room for the name.
 Value eventLabelOf(const Table& track) {
   const Value& name = track["eventName"];
   if (!track["startDate"].isText() || !track["endDate"].isText()) return {};
@@ -70,7 +70,7 @@ Value tracksOf(const Value& info) {
 
 Value orAbsent(const Value& value) { return HxUnknown::isUnknown(value) ? Value() : value; }
 
-/// The view in use, and which of the others have something to show.
+/// The view that is shown now, and whether the optional views have any photos.
 struct Menu {
   Value current;
   bool keywords, people, places, uploadStatus;
@@ -78,7 +78,7 @@ struct Menu {
 struct View {
   const char* grouping;
   const char* text;
-  /// Whether it is shown; always without one.
+  /// The field that says whether the view is in the menu. Null for views that always are.
   bool Menu::*isThere = nullptr;
 };
 constexpr View kViews[] = {

@@ -1,7 +1,7 @@
 #pragma once
 
-// The tracks of the library's grid: runs of photos that belong together, by day or event, or by
-// another view (catalog/ZuCatCollectionQueries.h); and the menu of these views.
+// The tracks of the library's grid, and the menu of views. A track is a group of photos that belong
+// together, by day, by event or by another view (catalog/ZuCatCollectionQueries.h).
 
 #include "bridge/HxModel.h"
 #include "catalog/PhotoScope.h"
@@ -9,13 +9,13 @@
 
 namespace talvo::TalLibraryTracksModel {
 
-/// Its value is a list of records of `id`, `displayTitle` and, for an event, `eventName`; absent
-/// until it is known.
+/// The tracks of one view. The value is a list of records of `id`, `displayTitle` and, for an
+/// event, `eventName`; absent until it is known.
 Ref<HxModel> tracksArrayModel(const Ref<Catalog>& catalog, const std::string& grouping,
                               const PhotoScope& scope);
 
-/// Its value is a list of records of `text` and `grouping`. Views for which the library has nothing
-/// are left out, unless one is shown now.
+/// The menu of views. The value is a list of records of `text` and `grouping`. Views without any
+/// photos in this library are left out, except the one that is shown now.
 Ref<HxModel> viewMenuOptionsAvailability(const Ref<Catalog>& catalog);
 
 }  // namespace talvo::TalLibraryTracksModel

@@ -13,7 +13,7 @@ namespace {
 using HxZString::fromZString;
 using Library = Ref<ZuCatalogService>;
 
-/// One reminder for all who show it.
+/// The thread's reminder, which all models share.
 class Reminder final : public ModuleState {
  public:
   void letGo() override {
@@ -41,7 +41,8 @@ class Reminder final : public ModuleState {
         })
         ->whenResolvedDo([this](const Outcome& days) {
           if (days.isCanceled()) return;
-          // Always a new one: that puts it off.
+          // A new record each time, even with the same content, makes the host schedule the
+          // notification again.
           shown_->set(Table{
               {"when", kDay * (days.isData() ? days[0].number() : kUsualDays)},
               {"message",

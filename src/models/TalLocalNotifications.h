@@ -1,14 +1,15 @@
 #pragma once
 
-// The reminder to open the app, without which nothing is imported by itself. Each time that the app
-// becomes active it is put off anew.
+// A notification that reminds the user to open the app, because new photos are only imported while
+// it runs. Each time that the app becomes active, the notification is postponed.
 
 #include "bridge/HxModel.h"
 
 namespace talvo::TalLocalNotifications {
 
-/// `periodOfUnuse` is what the host schedules: `when`, in seconds from now, a `message`, and the
-/// `action` of its button; absent for none. A library may be given at once.
+/// The value's field `periodOfUnuse` is the notification that the host has to schedule: a record of
+/// `when` (in seconds from now), `message`, and `action` (the text of its button). Absent if there
+/// is none. `libraryId` is the library that is open now, if any.
 Ref<HxModel> model(const std::optional<std::string>& libraryId);
 
 }  // namespace talvo::TalLocalNotifications

@@ -26,7 +26,7 @@ struct State final : ModuleState {
   static State& current() { return Universe::current().state<State>(); }
   State() {
     TalZuSetup::setupCredentials();
-    // Another service may have another identity service.
+    // If the service's address changes, its identity service may be another one, too.
     service = LkPrefs::prefB("zuServerOverrideUrl")->onDataB([this](Value) { authUrl = nullptr; });
   }
   void letGo() override {
@@ -37,11 +37,11 @@ struct State final : ModuleState {
     wanted.clear();
   }
   AnyBehavior service;
-  Promise<std::string, std::string> authUrl;  // asked once, unless that fails
-  Ref<HxLoginProcess> process;                // the sign-in that goes on
-  View view;                                  // of the last one
+  Promise<std::string, std::string> authUrl;  // requested again only after a failure
+  Ref<HxLoginProcess> process;                // the present sign-in
+  View view;                                  // of the last `initLogin`
   AnyBehavior userWatch;
-  ActionSlot wanted;  // what follows a sign-in
+  ActionSlot wanted;  // continues after the sign-in
   Log& log = LkLogging::log("TalLoginService");
 };
 
@@ -66,7 +66,8 @@ void carryOut(const View& view, const HxLoginProcess::Action& action) {
   } else if (name == "javascript") {
     view->runJavascriptWithWebView(first.toText());
   } else if (name == "success") {
-    // The watch on the current user goes on from there.
+    // When the credentials are stored, the user becomes the current one. `userWatch` notices that
+    // and continues.
     ZuAccountService::storeNewIvqCredentialsP(first.toText(), second.toText())
         ->observeP([view](const Outcome& outcome) {
           if (outcome.isError()) view->loginFailed();
@@ -88,12 +89,13 @@ std::string firstLibraryName(const Value& profile) {
   return HxZString::fromZString("$$$/Tumblevane/DefaultCatalogFallbackName=My Library");
 }
 
-/// Gives its id, or nothing when the user has one already.
+/// Creates the user's first library and resolves with its id. Absent if the user already has a
+/// library.
 Promise<Value> makeFirstLibraryP(Ref<ZuUser> user) {
   const Table libraries = co_await ZuCatalogList::catalogsP(*user);
   if (!libraries.empty()) co_return Value();
   const std::string name = firstLibraryName(co_await user->userInfoP());
-  // Another device of the user may have been faster.
+  // Another device of the user may have created the library meanwhile.
   const Table now = co_await ZuCatalogList::catalogsP(*user);
   if (!now.empty()) co_return Value();
   const auto [id, areInvited] = co_await ZuCatalogList::createCatalogP(*user, {.name = name});
@@ -139,12 +141,12 @@ Running<void> followUserP(View view, std::optional<std::string> provider) {
   if (state.userWatch) state.userWatch->close();
   state.userWatch = ZuAccountService::currentUserB()->onDataB([=, &state](User user) {
     state.wanted.clear();
-    state.process = nullptr;  // else a page could sign in somebody else in the user's place
+    state.process = nullptr;  // or else a page could replace the user by another one
     user ? finishSignIn(view, *user) : beginSignIn(view, identityUrl, provider);
   });
 }
 
-/// The user's id while their tokens are good.
+/// The id of the user who is signed in, if the tokens are valid; else absent.
 Behavior<Value> validUserIdB() {
   return ZuAccountService::ofCurrentUserB<Value>({}, [](ZuUser& user) {
     return user.hasValidConnectionToZuB()->mapB(

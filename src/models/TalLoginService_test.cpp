@@ -29,7 +29,7 @@ TEST_F(TalLoginServiceTest, GivesANewAccountItsLibrary) {
 
   hasValidLogin(view);
   EXPECT_TRUE(world.runUntil([&] { return view->validUser == ada; }));
-  // She signs in again somewhere: the account isn't new any more.
+  // After another sign-in, the account isn't new any more.
   outcomeOf(user->clearCaches().refreshP());
   world.runFor(1);
   initLogin(view);
@@ -44,7 +44,7 @@ TEST_F(TalLoginServiceTest, LetsPeopleTryAgain) {
   EXPECT_TRUE(hears("set_status(\"The address or the password is wrong.\");")) << view->told;
   webViewDidStartLoad(view, "talvo://spindara?error_reason=user_denied");
   EXPECT_TRUE(hears("failed"));
-  // The service can't tell whose tokens these are.
+  // The service fails to say to whom the tokens belong.
   cloud.faults().add(
       {.path = "/v1.0/accounts/*", .times = 1, .answer = HttpResponse{.status = 500}});
   view->told = "";

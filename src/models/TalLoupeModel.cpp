@@ -29,20 +29,22 @@ namespace {
 
 using HxZString::fromZString;
 
-/// What is known, or absent: for what a screen can do without.
+/// Resolves with the promise's data, or an absent value if it fails. For data that the screen
+/// doesn't need.
 Promise<Value> ifKnownP(AnyPromise promise) {
   const Outcome outcome = co_await settled(promise);
   co_return outcome.isData() ? outcome[0] : Value();
 }
 
-/// Where the original still is.
+/// Resolves with a message that the original hasn't been uploaded yet, and from which device if
+/// that is known.
 Promise<std::string> waitingForP(Ref<Catalog> catalog, std::string assetId, const char* withDevice,
                                  const char* withoutDevice) {
   const Value device = co_await ifKnownP(ZuCatImport::getImportDeviceForPhotoP(*catalog, assetId));
   co_return device.isText() ? fromZString(withDevice, device) : fromZString(withoutDevice);
 }
 
-/// A list of true, or of false and the reason for the user.
+/// Resolves with {true}, or with {false, reason for the user}.
 Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
   const Outcome available = co_await settled(ZuCatOriginals::originalAvailableP(*catalog, assetId));
   if (!available.isData())
@@ -66,7 +68,7 @@ Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
                  "$$$/LoupeView/OriginalCantBeDeveloped/NotSureWhy/DevelopMessage=This file cannot be developed.")});
 }
 
-/// The same, again once there is an original that can be had.
+/// Like `canDevelopP`, but follows changes: asks again when the original becomes available.
 AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
   auto whereIsOriginal = [](const Value& info) {
     const Table photo = info.tableOrEmpty();
@@ -81,7 +83,7 @@ AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId)
 struct Byline {
   Value users, importer;
 };
-/// "By: Ann Example", in a library that several people have.
+/// Returns a text such as "By: Ann Example". Absent if the library has only one user.
 Value bylineOf(const Byline& now) {
   if (!now.users.isTable() || !now.importer.isText() || now.users.table().length() <= 1) return {};
   for (const Value& user : now.users.table().items())
@@ -105,7 +107,7 @@ HxZuVideoAuth::Video videoOf(const Ref<Catalog>& catalog, const std::string& ass
           }};
 }
 
-/// Tells the user why the photo can't be copied yet.
+/// Tells the user why the photo can't be copied yet: its original hasn't been uploaded.
 Running<void> refuseCopyP(Ref<Catalog> catalog, std::string assetId) {
   const std::string message = co_await waitingForP(
       catalog, assetId,
@@ -126,15 +128,15 @@ Running<std::string> duplicateP(Ref<Catalog> catalog, std::string assetId,
   co_return Outcome::error("noOriginal");
 }
 
-/// A JPEG of the photo, and what it shows.
+/// Resolves with a JPEG of the photo and its caption.
 Promise<Table> previewAndCaptionP(Ref<Catalog> catalog, std::string assetId) {
   const Value caption = co_await ifKnownP(ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId));
   const Value data = co_await TalPhotoActions::jpegToShareP(catalog, assetId);
   co_return Table{{"data", data}, {"caption", caption}};
 }
 
-/// Where photos are saved as files: into the folder that the host names, or among the user's
-/// pictures.
+/// Saves the photo as a file, on devices where `savingKind` says so: in the folder that the host
+/// names, or else in the user's pictures folder.
 AnyPromise saveP(const Ref<Catalog>& catalog, const std::string& assetId,
                  const std::optional<std::string>& folder, bool asTaken) {
   return LkExportJpegService::exportMultiplePhotosP(
@@ -153,7 +155,7 @@ AnyPromise saveP(const Ref<Catalog>& catalog, const std::string& assetId,
       ->runUntilDoneP();
 }
 
-/// It also fails when the user has been signed out while writing.
+/// Sets the photo's caption. Also fails if the user is signed out during the write.
 Running<void> setCaptionP(Ref<Catalog> catalog, std::string assetId, std::string text) {
   co_await ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text);
 }

@@ -1,26 +1,29 @@
 #pragma once
 
-// One photo, large, with what people think of it and what can be done with it.
+// The screen of one photo, with its favourites and comments, and all actions for it.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::TalLoupeModel {
 
-/// The album is the one from which the photo was opened. The value's fields:
+/// Returns the photo's model. `albumId` is the album from which the photo was opened, if any. The
+/// value's fields:
 ///   preview, captionText, byline
 ///   isMyFavorite, favoriteCount, displayFavoriteCount, commentCount, hasMyComment, isShared
 ///   canFavorite, canComment, canCaption, canDelete, canRemove, canReportAbuse
-///   canDevelop          absent, then a list of true, or of false and the reason for the user
+///   canDevelop          {true}, or {false, reason for the user}; absent until it is known
 ///   isReadyToPlayVideo
 Ref<HxModel> make(const Ref<Catalog>& catalog, const std::string& assetId,
                   const std::optional<std::string>& albumId);
 
-/// The photo's web address, and whether it was shared before.
+/// Shares the photo if needed. Resolves with its web address, and with whether it was shared
+/// before. If this fails, the user is told.
 Promise<Value, bool> assetShareUrlP(const Ref<Catalog>& catalog, const std::string& assetId);
-/// The same as a record of `shareUrl` and `wasAlreadyShared`, with the `caption` if wanted.
+/// Like `assetShareUrlP`, but resolves with a record of `shareUrl` and `wasAlreadyShared`, and on
+/// request the `caption`.
 Promise<Table> shareUrlRecordP(Ref<Catalog> catalog, std::string assetId, bool withCaption);
-/// What a player needs for a video. Errors are for the user.
+/// Resolves with the data that a player needs for the video. Errors are messages for the user.
 AnyPromise streamingPlaybackP(const Ref<Catalog>& catalog, const std::string& assetId);
 
 }  // namespace talvo::TalLoupeModel

@@ -29,7 +29,7 @@ namespace {
 
 using HxZString::fromZString;
 
-/// How an export went that left something to tell.
+/// Returns the message for an export that didn't save all photos.
 std::string exportText(const Table& tally, const Value& reason, bool isDeviceFull) {
   auto count = [&](const char* field) {
     return tally[field].isNumber() ? static_cast<int>(tally[field].number()) : 0;
@@ -50,7 +50,7 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
   add(count("completed"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleCompleted=Saved ^1 photo successfully.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiCompleted=Saved ^1 photos successfully.");
-  // Whatever kept them from being saved, there is no room for them now.
+  // If the disk is full now, that is the reason to tell, whatever the error was.
   add(isDeviceFull ? count("networkError") + count("miscError") : 0,
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleStorageFull=Could not save ^1 photo because there is not enough storage available on this device.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiStorageFull=Could not save ^1 photos because there is not enough storage available on this device.");
@@ -68,7 +68,7 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
   return text;
 }
 
-/// By their ids, a JPEG of each photo and its caption.
+/// Resolves with a table of records by photo id, each with a JPEG and the caption.
 Promise<Table> readyToShareP(Ref<Catalog> catalog, Table assetIds, Variable<double> progress) {
   constexpr double kCaptionsAtATime = 20, kPreviewsAtATime = 10;
   auto captionP = [catalog](std::string id) {
@@ -113,7 +113,7 @@ Running<std::string> createAlbumP(Ref<Catalog> catalog, std::string name, Table 
   co_return album;
 }
 
-/// Gives the album's web address.
+/// Shares an album and resolves with its web address.
 Promise<Value> shareAlbumP(Ref<Catalog> catalog, std::string albumId) {
   co_await ZuCatSharing::shareAlbumP(*catalog, albumId);
   co_return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere);
@@ -141,7 +141,8 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
     return Outcome::error(
         exportText(tally, outcome[0].isTable() ? outcome[1] : outcome[0], isDeviceFull(*catalog)));
   });
-  // An error of one field mustn't take the place of the whole value.
+  // The error is shown as data of this field. As an error, it would replace the model's whole
+  // value.
   auto shown = told->mapP([](const Outcome& outcome) {
     return Outcome::data(outcome.isData() ? Value(true)
                                           : Value(Table{{"error", outcome.message()}}));
@@ -183,7 +184,7 @@ Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {
       {{&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(catalog)},
        {&Source::imports, TalZuImportService::importWorker().requestB(ImportMessages::progressB(),
                                                                       {HxUnknown::value()})}});
-  // Who is about to sign out waits until it is known.
+  // Doesn't resolve until the answer is known, because users who sign out need a reliable one.
   return Promise<bool>(LkReactivePromiseBridge::behaviorToPromise(work, [](const Value& isOngoing) {
                          return !isOngoing.isAbsent();
                        })->observeP([work](const Outcome&) { work->close(); }));

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the user does with photos picked in a grid.
+// Actions for the photos that the user has selected in a grid.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
@@ -8,29 +8,31 @@
 
 namespace talvo::TalPhotoActions {
 
-/// Deletes them. `canDelete` says whether any of the photos told by "setAssets" may be deleted, as
-/// far as so many of them tell; `result` how the last deletion went: "data" or "error".
+/// Deletes photos. The value's field `canDelete` is true if the user may be able to delete at least
+/// one of the photos from the event "setAssets"; at most `limit` of them are checked. `result` is
+/// the status of the last deletion, "data" or "error".
 Ref<HxModel> photoDeletion(const Ref<Catalog>& catalog, std::optional<size_t> limit);
 
-/// How photos are saved here, with their edits or as they were taken: into the photo library of a
-/// phone or tablet; elsewhere, and on Android, as files.
+/// Returns how this device saves photos, with their edits or as they were taken. Computers and
+/// Android devices save them as files, other phones and tablets in their photo library.
 LkExportJpegService::Kind savingKind(bool asTaken);
-/// Saves them, with their edits. `progress` is the place of the photo in hand, `result`
-/// true or an error with what to tell the user.
+/// Saves photos with their edits. The value's field `progress` is the number of the photo that is
+/// being saved. `result` is true in the end, or an error with a message for the user.
 Ref<HxModel> photoExporting(const Ref<Catalog>& catalog, const Table& assetIds);
-/// Gets them ready to be shared: `progress` goes from 0 to 1; `result` has by their ids the
-/// `preview`, a JPEG, and the `caption` of each.
+/// Prepares photos for sharing. The value's field `progress` goes from 0 to 1. In the end, `result`
+/// has a record for each photo's id: `preview`, a JPEG, and `caption`.
 Ref<HxModel> photoSharing(const Ref<Catalog>& catalog, const Table& assetIds);
-/// The JPEG of one of them. An error is for the user.
+/// Resolves with a JPEG of one photo for sharing. Errors are messages for the user.
 Promise<Value> jpegToShareP(Ref<Catalog> catalog, std::string assetId);
 
-/// Whether photos are sent or taken in.
+/// Resolves with whether photos are being uploaded or imported.
 Promise<bool> hasOngoingCatalogWorkP(Catalog& catalog);
 
-/// Puts them into an album yet to be made. `existingAlbumNames` are taken.
+/// Creates an album and adds photos to it. The value's field `existingAlbumNames` has the names
+/// that are taken.
 Ref<HxModel> photoAddToNewAlbum(const Ref<Catalog>& catalog);
-/// Puts them into an album. `previews` are `preview1` and `preview2`, with their `previewCount` and
-/// a `previewDescription`.
+/// Adds photos to an existing album. The value has `previews` (a record of `preview1` and
+/// `preview2`), their number `previewCount`, and the text `previewDescription`.
 Ref<HxModel> photoAddToExistingAlbum(const Ref<Catalog>& catalog, const Table& assetIds);
 Ref<HxModel> removeEventName(const Ref<Catalog>& catalog);
 

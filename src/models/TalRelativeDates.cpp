@@ -19,7 +19,7 @@ constexpr double kMinute = 60, kHour = 60 * kMinute, kDay = 24 * kHour, kMonth =
 
 struct Unit {
   double seconds;
-  const char* one;  // null where the style has no word for it
+  const char* one;  // null if the style doesn't use this unit
   const char* several;
 };
 struct Style {

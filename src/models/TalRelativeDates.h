@@ -10,7 +10,7 @@
 
 namespace talvo::TalRelativeDates {
 
-/// What becomes of a date of thirty days or more: "Mar 05", or "2mo".
+/// How to write a date that is at least thirty days ago: "Mar 05" or "2mo".
 enum class Older : uint8_t { dated, counted };
 
 std::string shortDate(std::string_view stamp, Older older = Older::dated);

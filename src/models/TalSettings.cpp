@@ -27,18 +27,19 @@ using ZuAccountService::currentUser;
 using ZuAccountService::ofCurrentUserB;
 using User = std::optional<Ref<ZuUser>>;
 
-/// A screen about the user, which is made anew when somebody else signs in while it is open.
+/// Returns a model of a screen about the current user. The screen is made anew if somebody else signs
+/// in while it is open.
 Ref<HxModel> followingUser(Ref<HxModel> (*makeScreen)()) {
   auto model = make<HxModel>(ZuAccountService::currentUserIdB()->closingMapSwitchB(
       [makeScreen](const std::optional<std::string>&) { return makeScreen()->valueB; }));
-  // What can be done there is the same for all.
+  // Its events and sub-models are the same for all users.
   const Ref<HxModel> first = makeScreen();
   static_cast<ModelMembers&>(*model) = *first;
   first->close();
   return model;
 }
 
-/// With what the user has signed in.
+/// The name of the provider with which the user has signed in.
 AnyBehavior loginTypeB() {
   struct Source {
     bool isSignedIn;
@@ -71,7 +72,8 @@ std::vector<FieldSource<Libraries>> librariesOf(const Ref<ZuUser>& user) {
           {&Libraries::owned, ZuCatalogList::catalogsB(*user)},
           {&Libraries::shared, ZuCatalogList::catalogsSharedWithUserB(*user)}};
 }
-/// Those that the user may choose: the own ones, then those of others.
+/// Returns the libraries that the user can choose for automatic import: first the user's own, then
+/// those of others.
 std::vector<Table> librariesIn(const Libraries& now) {
   std::vector<Table> libraries;
   for (const Value* list : {&now.owned, &now.shared})
@@ -80,8 +82,8 @@ std::vector<Table> librariesIn(const Libraries& now) {
         libraries.push_back(library.table());
   return libraries;
 }
-/// The one that takes in what is new, or as much of it as is known. Once it has been deleted or
-/// left, none does.
+/// Returns the library for automatic import. If the lists aren't known yet, the record only has its
+/// id. Absent if the library was deleted or the user has left it.
 Value destinationOf(const Libraries& now) {
   for (const Table& library : librariesIn(now))
     if (library["id"] == now.chosen) return library;
@@ -92,19 +94,19 @@ AnyBehavior destinationB(const Ref<ZuUser>& user) {
   return combineB(&destinationOf, librariesOf(user));
 }
 
-/// A text that depends on whether something is set.
+/// Returns one text if the source's value is true, or else the other.
 AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& ifNot) {
   return source->closingMapB([=](Value value) { return value.isTrue() ? ifSet : ifNot; });
 }
-/// One that depends on whether a library takes in what is new.
+/// Returns one text if a library is chosen for automatic import, or else the other.
 AnyBehavior autoImportTextNowB(const Value& ifSet, const Value& ifNot) {
   const User user = currentUser();
   if (!user) return LkReactive::constantB({""});
   return eitherB(destinationB(*user), ifSet, ifNot);
 }
 
-/// A page of the maker's ("maker") or the product's ("product") web site, which the configuration
-/// names.
+/// Returns the address of a page on the web site of the maker ("maker") or of the product
+/// ("product"). The configuration names both sites.
 std::string pageAt(const char* site, const std::string& path) {
   const Value base = NyConfiguration::section("webSites")[site];
   return (base.isText() ? base.toText() : "https://" + std::string(site) + ".example") + path;
@@ -161,7 +163,7 @@ Table deviceSection() {
 Promise<void> selectCatalogP(const std::optional<std::string>& catalogId) {
   auto userId = ZuAccountService::getCurrentUserId();
   if (!userId) throw Error("Nobody is signed in");
-  // First, for the choice begins an import.
+  // Cancels the old import first, because the new choice starts another one.
   auto canceled = TalZuImportService::importWorker()
                       .requestP(ImportMessages::cancelAllAutoImportRequests({}))
                       ->runUntilDoneP();
@@ -292,7 +294,8 @@ static Ref<HxModel> importAndUploadOfUser() {
       if (!destination.isTable()) return LkReactive::constantB({screen({}, none)});
       const Table listed = destination.table();
       auto library = make<ZuCatalogService>(listed["id"].text(), *user);
-      // Only a library that has been open on this device says its name itself.
+      // A library that was never open on this device doesn't know its name yet. Then the name comes
+      // from the list.
       AnyBehavior named = library->shared()->nameB()->closingMapB(
           [=](Value name) { return screen(destination, name.isText() ? name : listed["name"]); });
       (*named).addCloseAction([library] { library->close(); });

@@ -10,12 +10,12 @@ namespace talvo::TalSettings {
 Ref<HxModel> mainSettingsModel();
 
 Ref<HxModel> loginInfoModel();
-/// Outside of distribution builds only.
+/// Only exists in builds that aren't for distribution.
 Ref<HxModel> debugSettingsModel();
 Ref<HxModel> importAndUploadModel();
-/// Which library takes in what is new on a phone.
+/// Lets the user choose the library for automatic import.
 Ref<HxModel> autoImportCatalogModel();
-/// Whether the makers hear how the app is used.
+/// Lets the user allow or forbid reports of how the app is used.
 Ref<HxModel> analyticsModel();
 Ref<HxModel> notificationsModel();
 

@@ -26,7 +26,8 @@ namespace {
 
 using HxZString::fromZString;
 
-/// What keeps a library from being synced, in a word, and what to do about it.
+/// A problem that keeps a library from being synced: its name, the text for the bar, and the
+/// message that tells users what to do.
 struct Trouble {
   const char *status, *bar, *message;
 };
@@ -49,8 +50,9 @@ const Trouble* troubleOf(const Value& status) {
   return found == std::end(kTroubles) ? nullptr : found;
 }
 
-/// A trouble, "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until the
-/// sync has looked; and how many `conflicts` there are.
+/// The overall state of the sync: a record of `status` and the number of `conflicts`. The status is
+/// the name of a problem, "conflicts", "syncing" or "ok". It is "unknown" for a moment, until the
+/// sync has started.
 AnyBehavior overallB(const Ref<Catalog>& catalog) {
   struct Source {
     bool hasUploadError, hasDownloadError, isSignedIn;
@@ -81,7 +83,7 @@ AnyBehavior overallB(const Ref<Catalog>& catalog) {
        {&Source::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(*catalog)}});
 }
 
-/// With a number in it.
+/// Returns a translated text that contains a number.
 std::string counted(const char* zstring, const Value& count) {
   return fromZString(Table{{1, zstring}, {"numPhotos", count}});
 }
@@ -142,7 +144,8 @@ std::optional<Progress> progressOf(const Value& pair) {
   return Progress{pair.table()[1].number(), weight.isNumber() ? weight.number() : 0};
 }
 
-/// Of what comes and what goes, by how much there is of each; -1 when that isn't known.
+/// Returns the progress of downloads and uploads together, weighted by their number of items. -1 if
+/// it isn't known.
 double combined(const std::optional<Progress>& down, const std::optional<Progress>& up) {
   if (!down || !up) {
     const auto& only = down ? down : up;
@@ -153,7 +156,7 @@ double combined(const std::optional<Progress>& down, const std::optional<Progres
   return (down->fraction * down->weight + up->fraction * up->weight) / weight;
 }
 
-/// Both values of a progress in one.
+/// Joins the two values of a progress in a list.
 AnyBehavior pairB(const Behavior<Value, Value>& progress) {
   return progress->closingMapB([](Value fraction, Value weight) {
     return Table::list({fraction, weight});
@@ -187,7 +190,8 @@ struct Conflict {
 };
 Table resolutionOf(const Conflict& now) {
   const Table details = now.details.tableOrEmpty();
-  // Some edits leave no trace of when and where. Then the photo has those of an earlier one.
+  // Some edits don't record their time and device. The photo then still has those of an earlier
+  // edit, which would be misleading.
   const bool isDated = details["changedAtTime_remote"].isText();
   const bool isNamed = isDated || details["changedBy_remote"].isText();
   auto named = [&](const char* field, const char* with, const char* without) {
@@ -231,8 +235,8 @@ Table resolutionOf(const Conflict& now) {
        fromZString("$$$/Status/Conflict/Resolution/KeepBothOption=Keep Both Versions")}};
 }
 
-/// Who has changed the photo here and elsewhere, and when; again when somebody changes it once
-/// more.
+/// The authors and times of both versions of a photo with a conflict. Updated if one of them is
+/// edited again.
 AnyBehavior changeDetailsB(const Ref<Catalog>& catalog, const std::string& assetId) {
   auto detailsP = [=] {
     return ZuCatConflicts::getChangeDetailsP(*catalog, assetId)->mapP([](const Outcome& outcome) {
@@ -245,7 +249,7 @@ AnyBehavior changeDetailsB(const Ref<Catalog>& catalog, const std::string& asset
 }
 
 void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
-  // Another device, or an earlier tap, may have been faster.
+  // Another device or an earlier tap may have resolved the conflict already.
   if (!outcome.isError() || outcome.message() == "There was no conflict to resolve.") return;
   TalErrors::post(choice == ZuCatConflicts::ResolveWith::fork ? PhotoChanges::copyError()
                                                               : PhotoChanges::saveError());

@@ -1,7 +1,7 @@
 #pragma once
 
-// How a library stands with the cloud service, for its users: a bar, a sheet with details, and the
-// photos that were changed here and elsewhere at once, each to be resolved.
+// The state of a library's sync, for its users: a bar, a sheet with details, and the photos with
+// conflicts, which the user resolves.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
@@ -11,18 +11,18 @@ namespace talvo::TalStatusModel {
 /// The value's fields:
 ///   cloudyInnerIcon      "syncing", "warning" or absent
 ///   accountStatusString  "Sharing" for a library of somebody else
-///   libraryStatusString  "Up-to-date", "Syncing", "2 Conflicts", "Connection Error", or what else
-///                        keeps it from being synced: "Not Enough Storage"
+///   libraryStatusString  "Up-to-date", "Syncing", "2 Conflicts", "Connection Error", or another
+///                        reason why the library can't be synced: "Not Enough Storage"
 Ref<HxModel> makeConciseBarModel(const Ref<Catalog>& catalog);
 
 /// The value's fields:
-///   errorMessage               what the user should know, if anything
+///   errorMessage               a message for the user, if there is a problem
 ///   syncProgress               from 0 to 1, or -1 when it isn't known
-///   showBigCloudyInsteadOfBar  true when there is nothing to tell
-///   hasConflictSubModel        whether "conflictedPhotos" has any
+///   showBigCloudyInsteadOfBar  true if everything is up to date
+///   hasConflictSubModel        whether the sub-model "conflictedPhotos" has any photos
 Ref<HxModel> makeDetailedStatusViewModel(const Ref<Catalog>& catalog);
 
-/// Whether the button for the sheet is needed.
+/// Returns a model whose value says whether the screen needs the button that opens the sheet.
 Ref<HxModel> makeShowCloudyButtonModel(const Ref<Catalog>& catalog);
 
 }  // namespace talvo::TalStatusModel

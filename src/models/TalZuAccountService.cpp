@@ -45,7 +45,7 @@ struct State final : ModuleState {
     if (!LkUndoManager::isTransactionActive()) LkUndoManager::clearStack();
   }
   void letGo() override { users = pushToken = reload = nullptr; }
-  // Each follows who is signed in.
+  // Each of these follows the current user.
   AnyBehavior users;
   AnyBehavior pushToken;
   AnyBehavior reload;
@@ -54,7 +54,8 @@ struct State final : ModuleState {
   Log& log = LkLogging::log("TalZuAccountService");
 };
 
-/// Does it for the user, and for each who signs in later, in place of what the slot did before.
+/// Calls `action` for the current user, and for each user who signs in later. Replaces the previous
+/// action in the slot.
 template <class F>
 void forEachUser(AnyBehavior& slot, F action) {
   if (slot) slot->close();
@@ -155,13 +156,13 @@ Running<Value> TalZuAccountService::logoutP() {
   LkPrefs::set("login_clearCookiesBeforeNextLogin", true);
   const unsigned before = state.signOuts;
   Outcome outcome = co_await settled(ZuUserSettings::deleteDeviceTokenP(*user));
-  // Another one was faster, and the user may have signed in again since.
+  // Another call has signed the user out meanwhile. By now, somebody may have signed in again.
   if (state.signOuts != before) co_return "done";
   if (!outcome.isError() || outcome.message() == "no_token")
     outcome = co_await settled(endSessionP(user));
   if (!outcome.isError()) co_return outcome;
   state.log.error("Error logging out: %s", outcome.message());
-  // There was nothing to sign out of.
+  // Without tokens, there is no session to end, and so no error to show.
   if (LkOAuth2Session::isWithoutTokens(outcome)) co_return outcome;
   TalErrors::post(
       {.title = fromZString("$$$/Logout/Error/Title=Error Logging Out"),

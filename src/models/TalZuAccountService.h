@@ -1,35 +1,37 @@
 #pragma once
 
-// The account, as screens see it: who is signed in, with which libraries, and what is shared with
-// them. What fails and the user should know of goes to the queue of pending errors.
+// The account, for screens: who is signed in, the user's libraries, and those that others share
+// with the user. Errors that the user should know of are posted to the queue of pending errors.
 
 #include "bridge/HxModel.h"
 
 namespace talvo::TalZuAccountService {
 
-/// Signs out, and ends push messages to this device first: if that fails, nobody is signed out.
+/// Signs the user out. First ends push messages to this device; if that fails, the user stays
+/// signed in.
 Running<Value> logoutP();
 inline void logout() { logoutP(); }
-/// For a user who has to sign in again: push messages go on.
+/// Signs out a user who has to sign in again. Push messages to this device continue.
 void logoutForRelogin();
-/// The library that the app opens for this user.
+/// Stores which library the app opens for the present user.
 void saveDefaultCatalog(std::string_view libraryId);
 std::optional<std::string> defaultCatalog();
-/// Gives the id of one that it could open; absent if the user has none.
+/// Resolves with the id of a library that the app could open for the user. Absent if the user has
+/// none.
 AnyPromise findCatalogToSwitchToP();
 
 /// The value's fields:
 ///   currentUserId           absent while nobody is signed in
 ///   hasValidLogin           false for a user who has to sign in again
-///   authentication_service  with which the user signed in: "zorva", "facebook", "google"
+///   authentication_service  the provider of the sign-in: "zorva", "facebook" or "google"
 ///   defaultCatalogId        the library to open
 Ref<HxModel> appStateModel();
 
 /// The value's fields:
-///   hasValidLogin           as above
-///   ownedCatalogs           see catalog/ZuCatalogList.h; absent until they are known
-///   acceptedSharedCatalogs  those of others
-///   invitations             those not accepted as yet, each with its `ownerFullName`
+///   hasValidLogin           false for a user who has to sign in again
+///   ownedCatalogs           the user's own (catalog/ZuCatalogList.h); absent until known
+///   acceptedSharedCatalogs  libraries of others that the user has accepted
+///   invitations             libraries not accepted yet, each with its `ownerFullName`
 ///   canCreateCatalog        whether somebody is signed in
 Ref<HxModel> libraryListModel();
 

@@ -139,7 +139,7 @@ TEST_F(TalZuAccountServiceTest, TellsNobodyWhatFailedForTheUserBefore) {
 /// A device on which Ben looks at his libraries.
 struct LibraryList {
   LibraryList(sim::SimulatedProcess& process) : process(process) {}
-  /// In one of the lists, as far as that is complete.
+  /// Returns whether one of the lists is known and has the library.
   bool has(const std::string& list, const std::string& library) const {
     Universe::Entered inside(process.main());
     const Value known = model->valueB->valueNow().table()[list];

@@ -8,9 +8,9 @@
 namespace talvo::TalZuBackground {
 
 /// The value's fields:
-///   running            whether anything is imported, sent or fetched
-///   unfinishedMessage  what to tell the user when that is cut off
-///   disableIdleTimer   the device shouldn't go to sleep
+///   running            whether photos are being imported, uploaded or downloaded
+///   unfinishedMessage  what to tell the user if this work is interrupted
+///   disableIdleTimer   whether the device should stay awake
 Ref<HxModel> makeBackgroundModel(Catalog& catalog);
 
 Behavior<bool> isImportingB();

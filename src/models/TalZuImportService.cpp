@@ -63,7 +63,7 @@ std::string skipSentence(int duplicates, int invalid) {
       duplicates, invalid);
 }
 
-/// Tells the user how an import ended, unless all went well.
+/// Tells the user about an import that has stopped early or skipped files.
 void report(std::string_view status, const Value& counts) {
   if (status == "failedLowDiskSpace")
     TalErrors::post(
@@ -117,7 +117,7 @@ Ref<HxModel> TalZuImportService::makeImportModel(const Ref<Catalog>& catalog) {
                        ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
                  });
   model->onEvent("memoryWarning", "lets go of what can be loaded again", [] {
-    // What was used last is kept for two generations.
+    // Caches keep objects for two generations after their last use.
     for (int i = 0; i < 3; i++) Universe::current().endGeneration();
   });
   return model;

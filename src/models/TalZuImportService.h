@@ -1,28 +1,29 @@
 #pragma once
 
-// Importing, as screens see it.
+// Models and functions for importing photos.
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::TalZuImportService {
 
-/// Its value is an empty table.
+/// Returns a model with the events that start an import. Its value is an empty table.
 Ref<HxModel> makeImportModel(const Ref<Catalog>& catalog);
 
 /// The value's fields, both absent while nothing is imported:
 ///   importStatusString  "3 of 40"
 ///   importProgress      from 0 to 1
 Ref<HxModel> makeImportStatusModel();
-/// The value alone.
+/// The value of `makeImportStatusModel`.
 Behavior<Table> importStatusB();
 
-/// Takes in what is new on a phone, if the user has chosen this library for that.
+/// Starts the automatic import of new photos on a phone, if the user has chosen this library for
+/// it.
 void startAutoImportIfPossible(Catalog& catalog);
-/// Ends all imports into the library.
+/// Cancels all imports into the library.
 void cancelImports(const std::string& catalogId);
 
-/// The import worker, for the thread's life.
+/// Returns the import worker. The handle belongs to the calling thread and lasts as long as it.
 HxWorkerThread& importWorker();
 
 }  // namespace talvo::TalZuImportService

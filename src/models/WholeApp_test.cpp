@@ -1,4 +1,4 @@
-// What people do on several devices, through the screens alone.
+// Users work on several devices, only through the screens.
 
 #include "models/AppFixture.h"
 #include "models/DwLibrary.h"
