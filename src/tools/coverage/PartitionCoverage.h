@@ -13,7 +13,8 @@ struct CoveredFile {
   std::string name;
 };
 
-/// Nothing for files that reports leave out: tests, and what only helps them.
+/// Returns the subsystem and the name of the file at `path`. Returns std::nullopt for files that
+/// reports leave out, such as tests and their helpers.
 std::optional<CoveredFile> PartitionCoverage(std::string_view path);
 
 }  // namespace talvo

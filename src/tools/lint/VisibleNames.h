@@ -11,12 +11,13 @@ namespace talvo {
 struct VisibleNames {
   struct Name {
     std::string name;
-    int line;          ///< on which it begins
+    int line;          ///< on which it is declared
     const char* kind;  ///< "upvalue", "param" or "local"
   };
   std::vector<Name> names;          ///< those of the innermost function first
   std::set<std::string> constants;  ///< names of globals and fields anywhere in the script
 
+  /// Returns the names that can be used on this line.
   static VisibleNames at(int line, const FunctionDescription& script);
 };
 
