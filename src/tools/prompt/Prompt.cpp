@@ -17,7 +17,7 @@ namespace talvo {
 namespace {
 
 constexpr double kPatience = 30;  // seconds that `wait` waits unless told otherwise
-constexpr int kDeepest = 100;     // nested tables, the same limit as in messages
+constexpr int kDeepest = 100;     // maximum depth of tables, as in messages
 constexpr size_t kUsageColumns = 39;
 
 constexpr const char* kIntroduction =

@@ -10,7 +10,7 @@ using namespace ScriptValues;
 
 namespace {
 
-constexpr int kDeepest = 100;  // nested tables, the same limit as in messages
+constexpr int kDeepest = 100;  // maximum depth of tables, as in messages
 /// Maximum memory for the scripts of a thread, in bytes. A script that needs more fails, rather
 /// than the program.
 constexpr size_t kMostMemory = size_t{1} << 30;

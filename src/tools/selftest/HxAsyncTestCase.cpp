@@ -14,7 +14,7 @@ namespace talvo {
 
 namespace {
 
-constexpr int kDeepest = 20;  // nested tables that are compared
+constexpr int kDeepest = 20;  // maximum depth of tables that are compared
 
 std::string joined(Args values, std::string_view separator, std::string (*toText)(const Value&)) {
   std::string text;
