@@ -23,7 +23,7 @@ class Host {
     std::optional<std::string> photoLibrary;
     /// Prints a line of diagnostic output. Called on any thread.
     std::function<void(std::string_view line)> print;
-    /// As in Process::Options.
+    /// Whether the app runs in debug mode; see Process::Options.
     bool debug = false;
   };
   /// Raises an Error if another program is using the same data folder.

@@ -8,9 +8,10 @@
 
 namespace talvo::PromptHistory {
 
-/// Returns the stored lines, oldest first.
+/// Returns the lines that were typed at earlier prompts, oldest first.
 std::vector<std::string> read();
-/// Replaces the stored lines with the newest of these. Does nothing if the file can't be written.
+/// Stores the newest of these lines for later prompts, in place of those stored before. Does
+/// nothing if the file can't be written.
 void keep(const std::vector<std::string>& texts);
 
 }  // namespace talvo::PromptHistory

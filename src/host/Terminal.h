@@ -75,7 +75,7 @@ class Terminal {
   bool isInterrupted_ = false;
   bool hasEnded_ = false;
 
-  LineEditor* editor_ = nullptr;  // while a person types
+  LineEditor* editor_ = nullptr;  // null unless a person is typing
   std::string lastTopic_;
   size_t lastRows_ = 0;
 

@@ -3,8 +3,9 @@
 // Coverage data: which lines or instructions ran, and how instructions are converted to lines of
 // files.
 //
-// Scripts are counted line by line (ObLuaCoverage.h). The app's C++ is counted in instructions: a
-// symbols file tells on which line of which file each of them lies (GcovCoverage.h).
+// Scripts are counted line by line (ObLuaCoverage.h). The app's C++ is counted in instructions.
+// Each is identified by the hash of its chunk (a source file), a base in the chunk, and an offset
+// from this base. A symbols file has their lines (GcovCoverage.h).
 
 #include <cstdint>
 #include <functional>
@@ -23,9 +24,11 @@ using FileCoverage = std::map<std::string, std::map<int, int>>;
 struct CoverageResults {
   enum class Mode : uint8_t { none, instruction, line };
 
-  /// For each line number, the chunks that ran this line, and how often.
+  /// The lines that ran: for each line number, the names of the chunks, and how often they ran this
+  /// line.
   std::map<int, std::map<std::string, int>> lines;
-  /// For each offset, the chunks (by their hash) and the bases in them whose instruction there ran.
+  /// The instructions that ran: for each offset, the hashes of the chunks, and the bases from which
+  /// this offset was counted.
   std::map<int, std::map<int64_t, std::set<int>>> instructions;
 
   Mode mode() const {
@@ -50,7 +53,7 @@ class Symbols {
   struct Chunk {
     std::string name;
     int64_t hash;
-    std::map<int, std::map<int, int>> bases;  ///< for each base, lines by offset
+    std::map<int, std::map<int, int>> bases;  ///< for each base, the lines by offset
   };
   /// Reads a symbols file. If two records have the same hash or name, the later one counts.
   /// `progress` is called with the name of each chunk. Raises an Error if the file can't be read.

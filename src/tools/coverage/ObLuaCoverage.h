@@ -14,7 +14,7 @@ namespace talvo {
 
 class ObLuaCoverage final : public ModuleState, public ScriptWatcher {
  public:
-  /// Counts the scripts of all threads that start later.
+  /// Starts to count which lines of scripts run, on all threads that begin later.
   static void start(Process& process);
   /// Returns what the calling thread has counted. Empty if coverage is off.
   static CoverageResults currentResults() {

@@ -1,6 +1,7 @@
 #pragma once
 
-// Which part of the system a file belongs to, for reports: its first two folders.
+// Finds out for reports to which subsystem a file belongs: this is named by the file's first two
+// folders.
 
 #include <optional>
 #include <string>

@@ -76,7 +76,7 @@ class NyDebugger final : public HostDebugger {
   const std::string tokenFile_;
   Process own_;                               // for the hub
   TransitQueue<std::function<void()>> work_;  // to be done on the hub's thread
-  CurlHttp http_;  // also its own, since a thread of the app may be halted within the app's
+  CurlHttp http_;  // not the app's: a thread may be halted while it uses that
   std::unique_ptr<HttpServer> server_;
   NyDebugBottleneck hub_;
   std::atomic<unsigned> threadCount_ = 0;

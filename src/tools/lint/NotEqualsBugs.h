@@ -7,7 +7,7 @@
 
 namespace talvo {
 
-/// Adds a warning of the kind "notequals" for each such place in a function and the functions in
+/// Adds a warning of the kind "notequals" for each `not a == 1` in a function and the functions in
 /// it.
 void findNotEqualsBugs(const FunctionDescription& function, ScriptWarnings& warnings);
 

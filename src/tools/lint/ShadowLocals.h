@@ -7,7 +7,8 @@
 
 namespace talvo {
 
-/// Adds a warning of the kind "shadow" for each such local in a function and the functions in it.
+/// Adds a warning of the kind "shadow" for each local that hides another, in a function and the
+/// functions in it.
 void findShadowLocals(const FunctionDescription& function, ScriptWarnings& warnings);
 
 }  // namespace talvo

@@ -8,8 +8,8 @@
 
 namespace talvo {
 
-/// Adds a warning of the kind "local", "parameter" or "loop-local" for each such variable in a
-/// function and the functions in it.
+/// Adds a warning of the kind "local", "parameter" or "loop-local" for each variable that is never
+/// read, in a function and the functions in it.
 void findUnusedLocals(const FunctionDescription& function, ScriptWarnings& warnings);
 
 }  // namespace talvo

@@ -1,6 +1,6 @@
 #pragma once
 
-// The names that can be used at a line of a script, for editors that complete them.
+// Finds the names that can be used on a line of a script, for editors that complete names.
 
 #include <set>
 

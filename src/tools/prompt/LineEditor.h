@@ -46,8 +46,8 @@ class LineEditor {
 
   /// Handles the bytes that the terminal has sent.
   void type(std::string_view bytes);
-  /// Returns the next finished text, or std::nullopt if there is none. Keys typed after its end are
-  /// handled then.
+  /// Returns the next finished text, or std::nullopt if there is none. Keys that were typed after
+  /// it belong to the text that follows.
   std::optional<std::string> takeText();
   /// Returns whether Ctrl-D was pressed in an empty line.
   bool hasEnded() const noexcept { return hasEnded_; }

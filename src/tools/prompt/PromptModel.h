@@ -30,7 +30,7 @@ class PromptModel final : public Closeable {
   std::string_view className() const noexcept override { return "PromptModel"; }
   std::string toText() const override { return "model " + name; }
 
-  /// Gives scripts the members shown above.
+  /// Adds the module with which scripts use the value, the events and the sub-models of a model.
   static void addTo(ModuleRegistry& registry);
 
   /// Returns the current value. Raises an Error if the model has an error instead.

@@ -35,9 +35,11 @@ struct ReadableForm {
   bool showsAll = false;
 };
 
+/// Returns the lines that show a value to people.
 std::vector<std::string> readableLines(const Value& value, const ReadableForm& form = {});
-/// Formats a list of names with their values, some of which may be absent.
+/// Names with their values, some of which may be absent.
 using NamedValues = std::vector<std::pair<std::string, Value>>;
+/// Returns the lines that show several values with their names.
 std::vector<std::string> readableLines(const NamedValues& values, const ReadableForm& form = {});
 
 }  // namespace talvo

@@ -45,7 +45,7 @@ class ScriptState final : public Counted {
   bool isClosing_ = false;
 };
 
-/// A script's coroutine while it runs.
+/// A script's coroutine, as a task of NyCoroutineSupport.
 class ScriptCoroutine final : public CooperativeTask {
  public:
   explicit ScriptCoroutine(lua_State* lua) noexcept : lua(lua) {}
@@ -77,7 +77,7 @@ bool compile(lua_State* lua, std::string_view text, const std::string& name = {}
 /// Returns the keys of a table that are texts, sorted.
 std::vector<std::string> textKeys(lua_State* lua, int index);
 
-/// Calls `body(lua)` with an empty stack. If it fails, throws an Error with the reason.
+/// Calls `body(lua)` with an empty Lua stack. If it fails, throws an Error with the reason.
 template <class F>
 void protect(lua_State* lua, F body);
 template <class F>
@@ -115,7 +115,7 @@ template <int (*function)(lua_State*)>
 int ScriptValues::guarded(lua_State* lua) {
   try {
     return function(lua);
-  } catch (const std::exception&) {  // the engine's own errors aren't among these: they pass
+  } catch (const std::exception&) {  // but not Lua's own errors, which pass through
     detail::pushCurrentError(lua);
   }
   return lua_error(lua);

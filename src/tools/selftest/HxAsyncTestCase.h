@@ -36,12 +36,12 @@ class HxAsyncTestCase final : public Closeable {
   /// Adds a step. `step` is what to wait for, or a function that returns it. All functions below
   /// change the step that was added last.
   Self waitFor(const Value& step);
-  /// Calls the callback with the values of each change of the event.
+  /// Calls the callback with the values of each change of the step's event.
   Self onDataE(const Function& callback);
-  /// Calls the callback with the status and values of the promise. A failed promise then doesn't
-  /// fail the test.
+  /// Calls the callback with the status and values of the step's promise. A failed promise then
+  /// doesn't fail the test.
   Self whenResolvedDo(const Function& callback);
-  /// Makes the step end when these values come.
+  /// Makes the step end when its promise, event or behaviour has these values.
   Self continueWhenValueMatches(Args values);
   /// Like `continueWhenValueMatches`, with the values that the function returns when the step
   /// begins.
@@ -69,7 +69,7 @@ class HxAsyncTestCase final : public Closeable {
   Step& lastStep();
   Step& currentStep() { return steps_[currentStepIndex_ - 1]; }
 
-  // Running them.
+  // Running the steps.
 
   void advance();
   void begin(const Step& step);
@@ -89,7 +89,7 @@ class HxAsyncTestCase final : public Closeable {
 
   const Weak<LkLuaTestCase> test_;
   const size_t baselinePromiseLimboCount_;
-  std::deque<Step> steps_;       // a step may add others
+  std::deque<Step> steps_;       // a deque, since a running step may add others
   size_t currentStepIndex_ = 0;  // counted from 1
   bool verbose_ = false;
 

@@ -2,8 +2,8 @@
 
 // Runs self-tests: tests inside the installed app, which check what depends on the user's machine.
 //
-// A test module is a module, most likely a script, whose functions are tests if their names begin
-// with "test":
+// A test module is a module, usually a script. Those of its functions whose names begin with "test"
+// are the tests:
 //
 //   local DiskTest = {}
 //   function DiskTest.testKeepsFiles(test) ... end     -- test: see LkLuaTestCase.h
@@ -20,8 +20,9 @@
 //   local log = wait(runner:runTest "testKeepsFiles")     -- fails if the test fails
 //   wait(runner:tearDown())
 //
-// Names that end in "_testNightly" need the live service and accounts for tests; those that end in
-// "_testPerformance" measure (HxTestMetrics.h). A prefix such as "DISABLED_" switches a test off.
+// Tests whose names end in "_testNightly" need a real service and test accounts. Those that end in
+// "_testPerformance" measure something (HxTestMetrics.h). A prefix such as "DISABLED_" switches a
+// test off.
 //
 // Each module runs on a worker of its own, which ends when the module's last runner is closed.
 
@@ -34,7 +35,7 @@ class HxLuaTestRunner final : public Closeable {
   explicit HxLuaTestRunner(std::string_view testModule,
                            std::optional<std::string> coverageFolder = {});
 
-  /// The names of the module's tests, in alphabetical order.
+  /// Resolves with the names of the module's tests, in alphabetical order.
   Promise<Table> listTests();
   Promise<void> setUp();
   /// Runs a test, and resolves with what it has logged. If the test fails, the error has this log

@@ -23,9 +23,9 @@ class HxZuCatalogTestSession final : public Closeable {
 
   /// Sets the beginning of the account's name.
   void setTestName(std::string_view name) { testName_ = name; }
-  /// Creates the account, and resolves with its id.
+  /// Creates an account for the test, and resolves with the account's id.
   Promise<std::string> zuUserIdP();
-  /// Creates an empty library, and resolves with its id.
+  /// Creates an empty library for the test, and resolves with the library's id.
   Promise<std::string> catalogP();
   /// Deletes the account with all that it has.
   Running<void> releaseTestUserP();
@@ -36,7 +36,7 @@ class HxZuCatalogTestSession final : public Closeable {
   const Ref<HxDocStore>& docStore() const noexcept { return store_; }
   /// Writes three photos to the store, and resolves with the library's id.
   Promise<std::string> catalogWithThreePhotosP();
-  /// The ids of these photos, in the order of their capture dates.
+  /// The ids of the three photos, in the order of their capture dates.
   const Table& fakePhotoIdsByCaptureDate() const noexcept { return photoIds_; }
   /// Starts to sync the store with the library, and resolves with the agent that does it. Only the
   /// options of the first call are used.

@@ -51,7 +51,7 @@ class SelfTestFixture : public sim::Simulated {
     auto runner = make<HxLuaTestRunner>(module);
     std::string result = outcomeOf(runner->runTest(test));
     runner->close();
-    world.runUntilQuiet();  // its worker ends
+    world.runUntilQuiet();  // until the test's worker has ended
     return result;
   }
   /// Runs a self-test with this body, in which `test` is the test object.
