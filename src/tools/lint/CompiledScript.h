@@ -92,8 +92,8 @@ struct FunctionDescription {
   /// it, and this is the line of the next instruction. If it is a function, this is the function's
   /// first line.
   int lineOf(const Local& local) const;
-  /// Returns whether a hidden local `arg` follows the parameters, as in all functions that take
-  /// `...`.
+  /// Returns whether a hidden local `arg` follows the parameters. Lua adds it to all functions that
+  /// take `...`, but not to the script itself.
   bool hasArg() const { return varargFlags & 1; }
   int parameterCount() const { return numParams + hasArg(); }
   bool isHidden(size_t local) const { return hasArg() && int(local) == numParams; }
