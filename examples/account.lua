@@ -1,10 +1,10 @@
--- Makes an account at the cloud service inside the program, shows its first library, and signs out:
+-- Signs up at the cloud service inside the program, shows the first library, and signs out:
 --
 --   ./talvo examples/account.lua
 
-signOut()  -- whoever was signed in
+signOut()  -- in case somebody is signed in
 if not pcall(signUp, "ann@example.com", "secret", "Ann", "Example") then
-  signIn("ann@example.com", "secret")  -- the script has run before
+  signIn("ann@example.com", "secret")  -- the account exists if the script has run before
 end
 
 local account = open "TalZuAccountService.appStateModel"

@@ -1,4 +1,4 @@
--- The latest three photos go into an album, which gets another name and is deleted again.
+-- Creates an album of the latest three photos, renames it, and deletes it again.
 --
 --   ./talvo examples/album.lua
 

@@ -1,9 +1,9 @@
--- Makes a report on the running program, which takes 15 seconds, and saves it as a page for a browser:
+-- Creates a report on the running program, which takes 15 seconds, and saves it as a web page:
 --
 --   ./talvo examples/diagnostic-report.lua
 
 local report = open "TalDiagnosticLog.diagnosticModel"
-show(report)  -- from now on also what changes
+show(report)  -- prints the report's values, and from now on their changes
 report:generateDiagnosticLog()
 
 local page = waitFor(report, "htmlBody")

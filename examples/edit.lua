@@ -1,4 +1,4 @@
--- A photo gets a caption, is turned and brightened: before.jpg and after.jpg.
+-- Gives a photo a caption, turns it and makes it brighter. Saves before.jpg and after.jpg.
 --
 --   ./talvo examples/edit.lua
 

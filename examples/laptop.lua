@@ -1,4 +1,4 @@
--- The second of two devices; see the script two-devices.
+-- The second device of the example two-devices.
 
 signIn("ada@example.com", "secret")
 local account = open "TalZuAccountService.appStateModel"

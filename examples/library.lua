@@ -1,4 +1,4 @@
--- Ada's photos come into her library, and the grid shows them by day.
+-- Imports Ada's photos into her library, and prints how many there are of each day.
 --
 --   ./talvo examples/library.lua
 
@@ -13,7 +13,7 @@ for _, day in ipairs(wait(function() return days.value and days.value[1] and day
   print(day.displayTitle, #photos)
 end
 
--- The latest one, as large as the grid has it.
+-- Show the latest photo, in the size that the grid uses.
 local latest = Ada.photos(library:open "allPhotos")[1]
 local cell = library:open("thumbnailCell", latest.id)
 show(waitFor(cell, "image"))

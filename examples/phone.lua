@@ -1,4 +1,4 @@
--- The first of two devices; see the script two-devices.
+-- The first device of the example two-devices.
 
 local Ada = require "Ada"
 

@@ -1,5 +1,5 @@
--- An album gets a web link, and Ben, who is invited to the library, sees the album too. (No browser
--- can follow the link: it leads to the cloud service inside the program.)
+-- Ada creates a web link to an album, and invites Ben to her library. Then Ben sees the album too.
+-- (The link doesn't open in a browser: it leads to the cloud service inside the program.)
 --
 --   ./talvo examples/share.lua
 
@@ -13,7 +13,7 @@ local id = account.value.defaultCatalogId
 local albums = library:open "albumsViewModel"
 local making = albums:open("createAlbum", "For friends")
 local made = wait(function() return making.value end)
-if made.AlbumId then  -- else the script has run before
+if made.AlbumId then  -- nil if the script has run before
   albums:addToAlbum(made.AlbumId, {Ada.photos(library:open "allPhotos")[1].id})
   local people = libraries:open("catalogInfo", id, "Ada's Library")
   people:addInvitedEmails {"ben@example.com"}

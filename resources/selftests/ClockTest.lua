@@ -1,4 +1,4 @@
--- Whether the device's clock can be trusted: photos are put in order by it.
+-- Checks the device's clock, by which photos are sorted.
 
 require "HxTimer"
 require "LkDate"

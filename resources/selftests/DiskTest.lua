@@ -1,4 +1,4 @@
--- Whether the disk keeps what the app writes.
+-- Checks that the disk keeps what the app writes.
 
 require "HxZuPurgeSettings"
 require "LkFileUtils"
@@ -14,7 +14,7 @@ function DiskTest.setUp()
   LkFileUtils.mkdir(folder)
 end
 
--- As large as a photo.
+-- Writes and reads a file that is as large as a photo.
 function DiskTest.testKeepsWhatIsWritten()
   local path = LkPathUtils.child(folder, "photo.jpg")
   local bytes = ("0123456789abcdef"):rep(8 * MB / 16)
@@ -25,7 +25,7 @@ function DiskTest.testKeepsWhatIsWritten()
   LkFileUtils.remove(path)
 end
 
--- Old and foreign disks know no such names, or can't give a file one in one step.
+-- Some disks, such as old ones, don't allow such names, or can't name a file in a single step.
 function DiskTest.testTakesNamesInAllLanguages()
   local path = LkPathUtils.child(folder, "Müller, 北京 🏔.jpg")
   local first = LkFileUtils.saveToUniquelyNamedFile("first", path)

@@ -1,4 +1,4 @@
--- Whether the databases work: the disk may be one on a network, and SQLite is the system's own.
+-- Checks that databases work on this disk, and with the system's version of SQLite.
 
 require "HxIndexStore"
 require "HxTestMetrics"
@@ -34,7 +34,7 @@ function DocumentsTest.testFindsDocuments()
   if #albums ~= 1 or albums[1][1] ~= "ÅLESUND" then error("An album isn't found by its name") end
 end
 
--- A thousand edits, as many photos bring.
+-- Measures a thousand edits, as an import of many photos makes.
 function DocumentsTest.testEdits_testPerformance(test)
   local record = HxTestMetrics.populateTestMetrics(test)
   local begin = LkDate.timeNowForAnimation()

@@ -1,4 +1,4 @@
--- Whether the device's keychain keeps a secret: without it, people have to sign in again and again.
+-- Checks that the device's keychain keeps secrets. If not, people have to sign in again and again.
 
 require "LkKeychainService"
 

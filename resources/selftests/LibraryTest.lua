@@ -1,4 +1,4 @@
--- Whether a library works here: a photo comes in, shows, and reaches the cloud service.
+-- Checks that a library works: imports a photo, looks for it in the grid, and syncs it.
 
 require "HxWorkerThread"
 require "HxZuCatalogTestSession"
@@ -34,7 +34,7 @@ local function testTakesInPhotos()
   library:setSyncEnabled(false)
 end
 
--- Accounts for tests are nothing to ask of a service that others use, unless somebody wants it.
+-- Other people use a real service. It only gets test accounts if this test is asked for by name.
 local isOwnService = ServiceAccess.url():find "%.localhost$"
 LibraryTest[isOwnService and "testTakesInPhotos" or "testTakesInPhotos_testNightly"] =
     testTakesInPhotos

@@ -1,4 +1,4 @@
--- Tries the runner of self-tests itself.
+-- Tests the runner of self-tests itself.
 
 local LkLuaTestCaseTest = {}
 

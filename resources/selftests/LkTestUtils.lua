@@ -1,4 +1,4 @@
--- Checks for self-tests. They raise an error when something isn't as it should be.
+-- Checks for self-tests. They raise an error if something isn't as expected.
 --
 --   LkTestUtils.assertEquals("sum")(3)(add(1, 2))
 --   LkTestUtils.runFunctionTestCases(add, {
@@ -6,24 +6,24 @@
 --     case "a text" (1, "x") (LkTestUtils.Failure),
 --   })                                          -- local case = LkTestUtils.functionTestCase
 --
--- The count of values matters: a function that gives one more than expected, even an absent one,
--- doesn't match. Only assertTableMatches looks into tables.
+-- The number of values counts: a function that returns one more than expected doesn't match, even
+-- if that is nil. Only assertTableMatches compares what is in tables.
 
 require "LkTableArchiving"
 require "LkTableUtils"
 
 local LkTestUtils = {
-  -- In place of expected results: the call has to fail.
+  -- Stands for the expected results of a call that has to fail.
   Failure = {},
 }
 
-local DEEPEST = 20 -- levels of tables that are compared
+local DEEPEST = 20 -- maximum depth of tables that are compared
 
 local function pack(...) return {n = select("#", ...), ...} end
 
 local function unpackAll(values) return unpack(values, 1, values.n) end
 
--- The first place where the values differ.
+-- Returns the first position at which the values differ, or nil.
 local function differenceOf(expected, actual)
   for i = 1, expected.n do
     if expected[i] ~= actual[i] then return i end
@@ -36,10 +36,11 @@ local function textsOf(values)
   return texts
 end
 
--- Whether a call is well, and what it gives, which may have gaps.
+-- Returns whether a call succeeded, and a list of its results, some of which may be nil.
 local function split(isWell, ...) return isWell, pack(...) end
 
--- Gives a function of the expected results. It calls `fn`, and gives true, or false and the reason.
+-- Returns a function that takes the expected results. It calls `fn`, and returns true if the
+-- results match, otherwise false and the reason.
 function LkTestUtils.testResults(fn, ...)
   local arguments = pack(...)
   return function(...)
@@ -55,7 +56,7 @@ function LkTestUtils.testResults(fn, ...)
   end
 end
 
--- Whether the call fails.
+-- Returns whether the call fails.
 function LkTestUtils.testFails(fn, ...) return not pcall(fn, ...) end
 
 function LkTestUtils.assertFails(fn, ...)
@@ -85,7 +86,7 @@ function LkTestUtils.runFunctionTestCases(fn, cases)
   end
 end
 
--- Gives a function that has to be called with just these arguments.
+-- Returns a function that raises an error unless it gets exactly these arguments.
 function LkTestUtils.assertMatchArgs(...)
   local expected = pack(...)
   local function check(a, b, what)
@@ -109,8 +110,8 @@ function LkTestUtils.assertTableMatches(actual, expected)
   error("actual results table did not match expected table", 2)
 end
 
--- assertEquals(label)(expected...)(actual...). With a test in front of the label, its log tells
--- what differs.
+-- assertEquals(label)(expected...)(actual...) raises an error if the values differ. With
+-- assertEquals(test, label), the test's log has both lists of values.
 function LkTestUtils.assertEquals(logger, label)
   if not label then logger, label = nil, logger end
   return function(...)

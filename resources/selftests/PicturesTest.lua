@@ -1,4 +1,4 @@
--- Whether this machine can show photos and videos of each kind. All samples show the same flag.
+-- Checks that this machine can show photos and videos of each format. All samples show one flag.
 
 require "HxWorkerThread"
 require "LkPathUtils"

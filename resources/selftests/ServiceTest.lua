@@ -1,4 +1,4 @@
--- Whether the cloud service can be reached. Nobody signs in.
+-- Checks that the cloud service can be reached, without signing in.
 
 require "HxHttpClient"
 require "HxReachability"
@@ -20,7 +20,7 @@ function ServiceTest.testAnswers()
   if tonumber(status) >= 500 then
     error("The cloud service at " .. url .. " is out of order: it answers " .. status, 0)
   end
-  -- It lets nobody in who hasn't signed in.
+  -- The service answers 401 to requests without a sign-in.
   if status ~= "401" then
     error("Something else than the cloud service answers at " .. url .. " (" .. status ..
           "). Some networks do so until you have signed in to them in a browser", 0)

@@ -1,5 +1,5 @@
--- The command `talvo selftest`: tries what the app needs of this machine, and tells in words that a
--- user can pass on.
+-- The command `talvo selftest`: checks that this machine has what the app needs. Users can pass on
+-- its messages to those who help them.
 --
 --   talvo selftest                          all tests below
 --   talvo selftest DiskTest ./MyTest.lua    those of these modules
@@ -9,7 +9,7 @@
 require "HxLuaTestRunner"
 require "HxPlatformInfo"
 
--- The others need a disk that works.
+-- This runs first, since the others need a disk that works.
 local FIRST = "DiskTest"
 local OTHERS = {"DocumentsTest", "ClockTest", "PicturesTest", "KeychainTest", "ServiceTest",
                 "LibraryTest"}
@@ -27,7 +27,7 @@ local function readable(message)
   return (message:gsub("^(%S+%.lua:%d+): (.*)$", "%2 (%1)"))
 end
 
--- Whether the promise brings data, and the first value. Tells why it doesn't.
+-- Waits for the promise. Returns true and its first value, or false after printing the error.
 local function try(name, promise)
   local status, value, log = wait(promise:mapP(function(...) return ... end))
   if status == "data" then return true, value end
@@ -38,7 +38,7 @@ local function try(name, promise)
   return false
 end
 
--- Those that need test accounts, or take their time, run only when they are named.
+-- Returns whether a test runs without being named. Not if it needs test accounts or takes long.
 local function runsUnnamed(test)
   return not test:find "_testNightly$" and not test:find "_testPerformance$"
 end

@@ -1,7 +1,7 @@
 #pragma once
 
-// The program's way to servers. Unless its configuration names another cloud service, it uses the
-// one inside it, whose photos lie among the program's data.
+// How the program reaches servers. It has a cloud service of its own, which it uses unless its
+// configuration names another one.
 
 #include "platform/HxHttpClientImp_native.h"
 #include "service/Identity.h"
@@ -10,12 +10,13 @@ namespace talvo {
 
 class Process;
 
-/// The app as it signs people in, with a new secret.
+/// Returns the id and a new random secret with which the app identifies itself to the service.
 cloud::Client newClient(const Process& process);
 
-/// Where the service inside the program keeps everything.
+/// Returns the folder in which the program's own cloud service keeps accounts and photos.
 std::string serviceFolder(const Process& process);
-/// `others` reaches all other servers.
+/// Adds the program's own cloud service to the process. The process then gets an HTTP client that
+/// sends requests to this service, and passes requests to all other servers on to `others`.
 void provideCloudService(Process& process, std::shared_ptr<HxHttpClientImp_native> others);
 
 }  // namespace talvo

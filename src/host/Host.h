@@ -1,7 +1,7 @@
 #pragma once
 
-// The process as this program runs it: real threads, the files and settings of a Linux machine, and
-// the modules of all folders.
+// The app's process as the program `talvo` runs it: with real threads, the files and settings of a
+// Linux machine, and the modules of all folders.
 
 #include <memory>
 #include <optional>
@@ -17,29 +17,29 @@ namespace talvo {
 class Host {
  public:
   struct Options {
-    /// Keeps everything in this folder instead of the user's.
+    /// Folder for all data of the app. By default it is a folder of the user who runs the program.
     std::optional<std::string> data;
-    /// Makes the device a phone, whose photo library is this folder.
+    /// If set, the app runs as on a phone, and this folder is the phone's photo library.
     std::optional<std::string> photoLibrary;
-    /// Diagnostic output of any thread.
+    /// Prints a line of diagnostic output. Called on any thread.
     std::function<void(std::string_view line)> print;
-    /// As in Process::Options.
+    /// Whether the app runs in debug mode; see Process::Options.
     bool debug = false;
   };
-  /// Raises an Error when another program is at work with the data.
+  /// Raises an Error if another program is using the same data folder.
   explicit Host(Options options);
 
   Process& process() noexcept { return process_; }
-  /// Lets developers look into the app, if the configuration says so. Called on the main thread
-  /// once that is read.
+  /// Starts the debugger (tools/debugger/NyDebugger.h) if the configuration asks for it. Called on
+  /// the main thread once the configuration has been read.
   void startDebugger();
 
  private:
-  std::optional<OwnedFolder> data_;  // as long as anything can write there
+  std::optional<OwnedFolder> data_;  // locked until nothing can write there any more
   SystemClock clock_;
   Process process_;
   std::unique_ptr<NyDebugger> debugger_;
-  LinuxThreads threads_{process_};  // goes before the process, and before what watches it
+  LinuxThreads threads_{process_};  // destroyed before the debugger and the process
 };
 
 }  // namespace talvo

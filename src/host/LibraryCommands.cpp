@@ -19,7 +19,8 @@ namespace {
 
 using MaybeText = std::optional<std::string>;
 
-/// Follows one import, and counts what became of its files. The import ends with it.
+/// Runs one import, and counts the files that were imported, known already, or failed. Closing this
+/// object cancels the import.
 class Import final : public Closeable {
  public:
   Import(LibraryCommands::Print print, std::string libraryId)
@@ -49,10 +50,10 @@ class Import final : public Closeable {
 
  private:
   Promise<void> importP(std::string userId, Table paths) {
-    // The status stream is open before anything happens.
+    // Wait until the worker sends its status, so that none is missed.
     co_await worker_.threadIsReadyP();
     co_await worker_.requestP(ImportMessages::importFilesAndFolders(libraryId_, userId, paths, {}));
-    // What couldn't even be tried is told at the end.
+    // Files that the import couldn't even try are reported at its end.
     co_await LkReactivePromiseBridge::behaviorToPromise(
         isOver_, [](Value isOver) { return isOver.isTrue(); });
   }
@@ -84,14 +85,14 @@ std::string neededUser() {
   throw Error("Nobody is signed in; signIn() or signUp() comes first");
 }
 
-/// The library that is meant, or else the user's default.
+/// Returns the given library, or the user's default library. Raises an Error if there is neither.
 std::string neededLibrary(const MaybeText& libraryId) {
   if (libraryId) return *libraryId;
   if (auto usual = TalZuAccountService::defaultCatalog()) return *usual;
   throw Error("Which library? open \"TalZuAccountService.libraryListModel\" has them");
 }
 
-/// Of one thing or a list of them.
+/// Returns `what` if it is a list, otherwise a list with only `what` in it.
 Table listOf(const Value& what) { return what.isTable() ? what.table() : Table::list({what}); }
 
 Value importPaths(const LibraryCommands::Print& print, const Value& what,
@@ -102,7 +103,7 @@ Value importPaths(const LibraryCommands::Print& print, const Value& what,
   Table paths;
   for (const Value& each : given.items()) {
     std::string path = each.toText();
-    // People write it as in a shell.
+    // Replace a leading ~ by the user's folder, as a shell does.
     if (const char* home = std::getenv("HOME"); home && path.starts_with("~/"))
       path.replace(0, 1, home);
     if (!std::filesystem::exists(path)) throw Error("There is no file or folder '" + path + "'");

@@ -1,24 +1,25 @@
 #pragma once
 
-// What an app does around the logic, for libraries at the prompt: it takes in files, and keeps the
-// grid loading.
+// What the program offers for libraries, besides the models: functions for the prompt and scripts,
+// such as `import`, and models that it keeps open as the screens of an app would.
 
 #include "bridge/HxModels.h"
 #include "core/Usage.h"
 
 namespace talvo::LibraryCommands {
 
-/// `import`, which prints how far it is; `mail`; `phonePhotos`; and `here`, with which scripts find
-/// files beside them.
+/// Prints lines. If the topic isn't empty, they replace the last lines with the same topic.
 using Print = std::function<void(const std::vector<std::string>& lines, const std::string& topic)>;
+/// Returns the functions `import` (which prints its progress), `mail` and `phonePhotos`, and
+/// `here`, which returns `scriptFolder`.
 std::vector<Described<Value>> commands(const Print& print, const std::string& scriptFolder);
 
-/// A terminal never scrolls: whatever waits for a good moment may go on at once, as long as the
-/// model is held.
+/// Lets pictures load at once, as long as the returned model is kept. In an app they wait until the
+/// screen has stopped scrolling, but a terminal doesn't scroll.
 Ref<HxModelHandle> letPicturesLoad(HxModels& models);
 
-/// Prints what failed in the background, as long as the model is held. There are two queues of that
-/// (bridge/PendingErrors.h), each with a model.
+/// Prints errors of background work as they come, as long as the returned model is kept. `queue` is
+/// the name of the model that has them; there are two (bridge/PendingErrors.h).
 Ref<HxModelHandle> tellWhatFails(HxModels& models, std::string_view queue, const Print& print);
 
 }  // namespace talvo::LibraryCommands

@@ -39,14 +39,14 @@ bool run(Terminal& terminal, const std::vector<std::string>& files) {
       tell(text.message());
       continue;
     }
-    // An error would cut its path short.
+    // Name the script without its folders: messages of the compiler shorten long names.
     const std::string name = LkPathUtils::leafName(file);
     const Script script{std::string(text[0].text()), name};
     try {
       auto warnings = LkLuaDecompiler::findSeriousWarningsInLuaSource(script, isAllowed);
       std::ranges::copy(LkLuaDecompiler::findWarningsInLuaSource(script),
                         std::back_inserter(warnings));
-      // With a colon a method gets it unasked.
+      // A method defined with a colon always has the parameter `self`, used or not.
       std::erase_if(warnings, [](const ScriptWarning& warning) {
         return warning.kind == std::string_view("parameter") && warning.name == "self";
       });

@@ -9,7 +9,8 @@
 
 namespace talvo::LintCommand {
 
-/// The app's data while scripts are checked: none. So the app itself may run meanwhile.
+/// An empty temporary folder, which the program uses as its data folder while it checks scripts. So
+/// the app itself can run at the same time. The destructor deletes the folder.
 class Folder {
  public:
   Folder();
@@ -22,7 +23,8 @@ class Folder {
   std::string path_;
 };
 
-/// Prints a line for each fault; true when there is none. Scripts may use whatever is a global now.
+/// Prints a line for each fault, and returns true if there is none. Scripts may use all globals
+/// that exist when this is called.
 bool run(Terminal& terminal, const std::vector<std::string>& files);
 
 }  // namespace talvo::LintCommand

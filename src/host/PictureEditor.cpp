@@ -14,7 +14,7 @@ namespace talvo {
 
 namespace {
 
-/// What a quarter turn to the right makes of an orientation.
+/// Returns the orientation after a quarter turn to the right.
 int turnedRight(int orientation) {
   constexpr int kNext[] = {0, 6, 7, 8, 5, 2, 3, 4, 1};
   return orientation >= 1 && orientation <= 8 ? kNext[orientation] : 6;
@@ -43,7 +43,7 @@ DevelopSettings changed(DevelopSettings settings, const Table& changes) {
   return settings;
 }
 
-/// The settings as a document has them.
+/// Converts the editor's settings to the fields of the photo's document.
 Table recordOf(const Table& settings) {
   Table record{{"userOrientation", settings["userOrientation"]}};
   const std::pair<const char*, const char*> fields[] = {
@@ -53,7 +53,7 @@ Table recordOf(const Table& settings) {
   return record;
 }
 
-/// Renders the photo with its new settings, as "apply" wants it.
+/// Returns the settings for the editor's event "apply", with the photo rendered accordingly.
 Table rendered(const Table& editing, const Table& changes) {
   const Table source = editing["originalAndOrProxy"].table();
   const Value& path =
@@ -80,17 +80,17 @@ bool isReady(const Value& editor) {
   return editor.isTable() && editor.table()["settings"].isTable() &&
          editor.table()["originalAndOrProxy"].isTable();
 }
-/// Opens the photo's editor, and gives what that shows.
+/// Opens the editor of a photo. Resolves with the editor's model and its value.
 Promise<Ref<PromptModel>, Table> openP(Ref<PromptModel> photo) {
   const auto editor = co_await Promise<Ref<PromptModel>>(photo->openP("develop", {}));
-  editor->isShown = false;  // whoever edits a photo watches the photo
+  editor->isShown = false;  // print changes of the photo, not of its editor
   const Value shown =
       co_await LkReactivePromiseBridge::behaviorToPromise(editor->valueB(), isReady);
   co_return {editor, shown.table()};
 }
 
-/// An editor doesn't hear when its photo is saved; the next one sees it. (Why it wasn't is among
-/// the pending errors.)
+/// Waits until the photo has been saved with these settings. An open editor isn't told of that, so
+/// this opens a new one again and again. If saving failed, the pending errors have the reason.
 AnyPromise whenSavedP(Ref<PromptModel> photo, Table settings) {
   constexpr double kPause = 0.1;
   constexpr int kLooks = 100;
@@ -122,7 +122,7 @@ Described<Value> PictureEditor::command() {
             Ref<PromptModel> model(photo.as<PromptModel>());
             if (!model || !model->models["develop"].isTable())
               throw Error("develop takes a photo: library:open(\"loupe\", id)");
-            changed({}, changes);  // a mistake is told before anything opens
+            changed({}, changes);  // raises an Error if a setting is wrong
             return Value(developP(model, changes));
           }};
 }

@@ -1,12 +1,12 @@
 #pragma once
 
-// The picture editor of an app, without its screen: it works on an open photo at the prompt.
+// Edits photos at the prompt, as the picture editor of an app does on its screen.
 
 #include "core/Usage.h"
 
 namespace talvo::PictureEditor {
 
-/// `develop`.
+/// Returns the function `develop`, which edits an open photo: develop(photo, {turn = 90}).
 Described<Value> command();
 
 }  // namespace talvo::PictureEditor

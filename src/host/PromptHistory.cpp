@@ -31,7 +31,7 @@ std::vector<std::string> PromptHistory::read() {
   try {
     const Table kept = Json::to_value(file[0].text()).tableOrEmpty();
     for (const Value& text : kept.items()) texts.push_back(text.toText());
-  } catch (const Error&) {  // somebody has changed it
+  } catch (const Error&) {  // somebody has edited the file, and it can't be read
   }
   return texts;
 }
@@ -47,7 +47,7 @@ void PromptHistory::keep(const std::vector<std::string>& texts) {
     file->write(Json::to_string(kept));
     if (files.attributes(path())) files.remove(path());
     (void)file->publish(path());
-  } catch (const Error&) {  // a full disk is no reason to complain at the end
+  } catch (const Error&) {  // the history isn't worth an error message
   }
 }
 

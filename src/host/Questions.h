@@ -1,7 +1,7 @@
 #pragma once
 
-// What the program asks the person at its terminal while a script runs. The script waits for the
-// answer as for anything else.
+// Questions that a script asks the person at the terminal, such as for a password. The script waits
+// until its question has been answered.
 
 #include <deque>
 
@@ -12,12 +12,14 @@ namespace talvo {
 
 class Questions {
  public:
-  /// The answer; a secret isn't shown while it is typed. Empty if the person gives none, and an
-  /// error if there is no person.
+  /// Adds a question. The promise resolves with the answer, which is empty if the person gives
+  /// none. It fails if the program isn't used at a terminal. A secret isn't shown while it is
+  /// typed.
   Promise<std::string> askP(const std::string& text, bool isSecret);
 
+  /// Returns whether a question waits for `answerNext`.
   bool isAnyOpen() const noexcept { return !open_.empty(); }
-  /// Asks what was asked first.
+  /// Shows the oldest open question, waits until the person has answered, and resolves its promise.
   void answerNext(Terminal& terminal, Universe& universe);
 
  private:

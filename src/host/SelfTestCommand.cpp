@@ -23,7 +23,7 @@ Folder::Folder(const std::optional<std::string>& data) {
   path_ = users / "selftest";
   fs::create_directories(path_);
   OwnedFolder owned(path_);
-  for (const auto& left : fs::directory_iterator(path_)) fs::remove_all(left);  // by a killed one
+  for (const auto& left : fs::directory_iterator(path_)) fs::remove_all(left);  // of a killed run
   for (const char* settings : {"config.lua", "config.lua.txt", "config-kernel.lua"})
     if (fs::exists(users / settings)) fs::copy_file(users / settings, fs::path(path_) / settings);
 }
@@ -42,7 +42,7 @@ bool run(Terminal& terminal, Universe& universe, const std::vector<std::string>&
       .text = LkFileUtils::readFile(scripts + "/selftest.lua").valuesOrThrow()[0].toText(),
       .name = "selftest.lua"};
   for (const std::string& argument : arguments) {
-    // A test of one's own is given by its path.
+    // A path names a script with tests of the developer's own.
     if (argument.ends_with(".lua")) {
       if (!fs::exists(argument)) throw Error("There is no file " + argument);
       ScriptModules::addScripts(modules, fs::canonical(argument).parent_path());
@@ -61,7 +61,7 @@ bool run(Terminal& terminal, Universe& universe, const std::vector<std::string>&
       "print", Function([&](std::string_view text) { terminal.print(ScreenText::linesOf(text)); }));
   AnyPromise tests = engine.runP(std::move(script))->runUntilDoneP();
   const bool isOver = terminal.runUntil(universe, [&] { return tests->isResolved(); });
-  terminal.giveBack();  // a test may still have something to finish
+  terminal.giveBack();  // so that Ctrl-C ends what tests still do
   if (!isOver) return false;
   if (coverage) SetupCoverage::dumpCoverage(*coverage).valuesOrThrow();
   if (!tests->outcome().isData()) terminal.print(ScreenText::linesOf(tests->outcome().message()));

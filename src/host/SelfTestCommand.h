@@ -1,7 +1,7 @@
 #pragma once
 
-// The command `talvo selftest [TEST...]`: tries what the app needs of this machine. What it does is
-// told in resources/selftests/selftest.lua.
+// The command `talvo selftest [TEST...]`: checks that this machine has what the app needs, such as
+// a disk that works. The script resources/selftests/selftest.lua runs the tests.
 
 #include <optional>
 #include <string>
@@ -11,14 +11,15 @@
 
 namespace talvo::SelfTestCommand {
 
-/// Where it works: a folder of its own among the user's data. So the tests try the user's disk, but
-/// never touch a library, and the app may be running meanwhile.
+/// The folder that the program uses as its data folder while it runs self-tests. It lies inside the
+/// app's data folder, so that the tests use the same disk. They never touch a library, and the app
+/// can run at the same time.
 class Folder {
  public:
-  /// `data` is where the app keeps everything, if that isn't the user's folder. The app's settings
-  /// hold for the tests too, so that they look for the same cloud service.
+  /// `data` is the app's data folder, if it isn't the default one. The app's configuration files
+  /// are copied from there, so that the tests use the same cloud service.
   explicit Folder(const std::optional<std::string>& data);
-  /// Deletes all that the tests have left.
+  /// Deletes the folder, with all that the tests have left there.
   ~Folder();
   Folder(const Folder&) = delete;
 
@@ -28,7 +29,8 @@ class Folder {
   std::string path_;
 };
 
-/// Runs the tests; false when one has failed, or Ctrl-C came.
+/// Runs the tests that the arguments name, or all. Returns false if one failed or Ctrl-C was
+/// pressed.
 bool run(Terminal& terminal, Universe& universe, const std::vector<std::string>& arguments);
 
 }  // namespace talvo::SelfTestCommand

@@ -12,7 +12,7 @@ namespace talvo {
 
 namespace {
 
-/// 0, which stands for any free port, when none is given.
+/// Returns the port in the arguments, or 0 (any free port) if there is none.
 uint16_t portOf(const std::vector<std::string>& arguments) {
   uint16_t port = 0;
   if (arguments.empty()) return port;

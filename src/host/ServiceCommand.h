@@ -1,7 +1,7 @@
 #pragma once
 
-// The command `talvo service [PORT]`: the cloud service inside the program, served to the programs
-// on this machine, so that several data folders can share one.
+// The command `talvo service [PORT]`: lets other programs on this machine use the cloud service
+// inside this one. Then several data folders, such as those of two devices, share one service.
 
 #include <string>
 #include <vector>
@@ -10,7 +10,8 @@
 
 namespace talvo::ServiceCommand {
 
-/// Prints the line with which others are configured to use the service, and serves until Ctrl-C.
+/// Prints the configuration line that other programs need to use the service, and answers requests
+/// until Ctrl-C. Without a port as argument, it uses any free one.
 void run(Terminal& terminal, Universe& universe, const std::vector<std::string>& arguments);
 
 }  // namespace talvo::ServiceCommand

@@ -14,7 +14,7 @@ namespace {
 
 using Fields = Promise<Table>;
 
-/// What stands in a text between two others; empty when they aren't there.
+/// Returns the part of a text between two others. Empty if they aren't found.
 std::string between(std::string_view text, std::string_view begin, std::string_view end) {
   size_t start = text.find(begin);
   if (start == text.npos) return "";
@@ -22,16 +22,18 @@ std::string between(std::string_view text, std::string_view begin, std::string_v
   return std::string(text.substr(0, text.find(end)));
 }
 
-/// The text with which a script calls a function: set_status("Wrong password");
+/// Returns the argument with which a page's script calls a function, such as "Wrong password" in
+/// `set_status("Wrong password");`.
 std::string argumentOf(std::string_view script, const std::string& function) {
   const std::string literal = between(script, function + "(\"", "\");");
   return literal.empty() ? "" : Json::to_value("\"" + literal + "\"").toText();
 }
 
-/// Sends one form of the app's pages, once it has been given a page.
+/// Stands in for an app's login view: waits for the page with a certain form, and sends this form.
 class Form final : public LoginView {
  public:
-  /// The page's function that gets the form's address, and what asks for the form's fields.
+  /// `setter` is the page's function that is called with the form's address. `ask` asks the person
+  /// for the form's fields.
   Form(const char* setter, std::function<Fields()> ask) : setter_(setter), ask_(std::move(ask)) {}
 
   AnyPromise sendP() {
@@ -66,7 +68,8 @@ class Form final : public LoginView {
   void load(const std::string& address) {
     TalLoginService::webViewDidStartLoad(Ref<LoginView>(this), address);
   }
-  /// Sends the form, and goes where the answer leads.
+  /// Sends the form, and follows the redirect in the answer. Fails with the message of the page if
+  /// there is no redirect.
   static Running<void> fillInP(Ref<Form> form, std::string address) {
     const Outcome fields = co_await settled(form->ask_());
     if (!fields.isData()) co_return form->fail(fields.message());
@@ -81,7 +84,7 @@ class Form final : public LoginView {
     if (!answer.isData()) co_return form->fail(answer.message());
     const Value next = answer.header("Location");
     if (next.isText()) co_return form->load(std::string(next.text()));
-    // The page again, which says what is wrong.
+    // The answer is the same page with an error message.
     form->fail(between(answer.body().toText(), "<p role=\"alert\">", "</p>"));
   }
   void fail(const std::string& reason) {
@@ -93,7 +96,7 @@ class Form final : public LoginView {
 
   const std::string setter_;
   const std::function<Fields()> ask_;
-  Ref<LkPromiseResolver> resolver_;  // until it is over
+  Ref<LkPromiseResolver> resolver_;  // null once the result is known
   bool isSent_ = false;
 };
 
@@ -104,7 +107,7 @@ struct Field {
   bool isSecret = false;
 };
 
-/// Asks for what isn't there, one after the other.
+/// Returns the fields of a form. Asks the person for those that have no text yet, one by one.
 Fields fieldsP(SignIn::Question ask, std::vector<Field> fields) {
   Table known;
   for (const Field& field : fields) {
@@ -121,7 +124,7 @@ AnyPromise sendFormP(const char* setter, const SignIn::Question& ask,
   return make<Form>(setter, [=] { return fieldsP(ask, fields); })->sendP();
 }
 
-/// On a device that is new to the user, an app looks for the library to open.
+/// Looks for the user's library if none has been opened on this device yet, as an app does.
 Promise<Table> chooseLibraryP(Table signedIn) {
   if (TalZuAccountService::defaultCatalog()) co_return signedIn;
   const Outcome found = co_await settled(TalZuAccountService::findCatalogToSwitchToP());

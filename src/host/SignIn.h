@@ -1,17 +1,18 @@
 #pragma once
 
-// How people sign in at the prompt. The program takes the part of an app's login view: it is given
-// the same pages and loads the same addresses, but shows none of them; it fills in their forms.
+// Signing in at the prompt. The program stands in for an app's login view. It gets the same pages,
+// but instead of showing them it asks for the fields of their forms, and sends the forms.
 
 #include "core/Usage.h"
 #include "reactive/LkPromises.h"
 
 namespace talvo::SignIn {
 
-/// Asks the person at the terminal; a secret isn't shown. Whoever answers nothing gives up.
+/// Asks the person at the terminal for a text. A secret isn't shown while it is typed. If the
+/// answer is empty, signing in fails.
 using Question = std::function<Promise<std::string>(const std::string& text, bool isSecret)>;
 
-/// signIn, signUp, signOut and resetPassword, for whom the prompt lists them.
+/// Returns the functions `signIn`, `signUp`, `signOut` and `resetPassword` for the prompt.
 std::vector<Described<Value>> commands(const Question& ask);
 
 }  // namespace talvo::SignIn

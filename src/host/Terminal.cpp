@@ -53,8 +53,8 @@ Terminal::~Terminal() {
   for (int file : {wake_, signals_, end_}) ::close(file);
 }
 
-/// The main thread can hang where nothing interrupts it, such as at a disk that doesn't answer.
-/// When it hasn't heard Ctrl-C for seconds, the program ends.
+/// Runs on a thread of its own. Ends the program if the main thread hasn't reacted to Ctrl-C for
+/// three seconds, for example because it waits for a disk that doesn't answer.
 void Terminal::watch() const {
   auto isEndWanted = [] {
     sigset_t waiting;
@@ -65,7 +65,7 @@ void Terminal::watch() const {
   pollfd end{end_, POLLIN, 0};
   for (int looks = 0; looks < 3; looks = isEndWanted() ? looks + 1 : 0)
     if (poll(&end, 1, 1000) > 0) return;
-  // Not through stdout, which the main thread may have locked.
+  // Don't use stdout: the main thread may hold its lock.
   dprintf(STDERR_FILENO, "What runs can't be stopped, so the program ends\n");
   if (isInteractive_) {
     dprintf(STDOUT_FILENO, "%s", LineEditor::kEnd.data());
@@ -127,7 +127,7 @@ void Terminal::print(const std::vector<std::string>& lines, const std::string& t
   if (!reports.empty()) lastTopic_.clear();
   for (const std::string& report : reports)
     for (const std::string& line : ScreenText::linesOf(report)) text += line + "\n";
-  // What has left the screen stays.
+  // Move up and erase the last lines, unless they have scrolled off the screen.
   if (!topic.empty() && topic == lastTopic_ && isatty(STDOUT_FILENO) &&
       lastRows_ < sizeOfScreen().ws_row)
     text += "\x1b[" + std::to_string(lastRows_) + "A\x1b[J";
@@ -153,7 +153,7 @@ void Terminal::draw() {
 
 void Terminal::enterRawMode() const {
   termios mode = usualMode_;
-  mode.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO | IEXTEN);  // Ctrl-C stays a signal
+  mode.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO | IEXTEN);  // Ctrl-C still sends a signal
   mode.c_iflag &= ~static_cast<tcflag_t>(IXON | ICRNL);
   tcsetattr(STDIN_FILENO, TCSADRAIN, &mode);
   write(LineEditor::kBegin);
@@ -169,7 +169,7 @@ void Terminal::takeSignals() {
       case SIGWINCH:
         draw();
         break;
-      case SIGCONT:  // the shell has had the terminal meanwhile
+      case SIGCONT:  // the program was suspended, and the shell used the terminal
         if (!editor_) break;
         enterRawMode();
         draw();

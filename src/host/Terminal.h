@@ -1,7 +1,7 @@
 #pragma once
 
-// The program's terminal, or the pipes in its place: what is printed, what a person types, Ctrl-C.
-// It belongs to the main thread, which it keeps going while it waits.
+// The program's terminal, or the pipes that stand in for it: prints lines, reads what a person
+// types, and notices Ctrl-C. While the main thread waits here, its event loop goes on.
 
 #include <termios.h>
 
@@ -20,40 +20,43 @@ namespace talvo {
 
 class Terminal {
  public:
-  static constexpr int kInterrupted = 130;  ///< what the program exits with, as shells have it
+  static constexpr int kInterrupted = 130;  ///< exit status after Ctrl-C, as in shells
 
-  /// Made before any other thread starts: then signals reach nobody else.
+  /// Blocks signals for the calling thread and all that it starts, so that only the terminal gets
+  /// them. Has to be called before there are other threads.
   Terminal();
   ~Terminal();
 
-  /// Whether a person sits at both ends.
+  /// Returns whether standard input and standard output are both a terminal.
   bool isInteractive() const noexcept { return isInteractive_; }
   size_t columns() const;
   Colours colours() const;
 
-  // From any thread.
+  // Can be called on any thread.
 
-  /// The main thread has something to do.
+  /// Wakes the main thread, because there is something for it to do.
   void wake() const;
   /// Prints a line of diagnostic output.
   void report(std::string_view line);
 
-  // On the main thread.
+  // Called on the main thread only.
 
-  /// Prints lines above what is being typed. At a terminal they take the place of those printed
-  /// last, if both have the same topic.
+  /// Prints lines above the text that is being typed. At a terminal they replace the lines printed
+  /// last if both have the same topic, so that progress doesn't fill the screen.
   void print(const std::vector<std::string>& lines, const std::string& topic = {});
-  /// Runs the thread until the condition holds; false when Ctrl-C, or the end, came before.
+  /// Runs the thread's event loop until the condition holds. Returns false if Ctrl-C was pressed
+  /// first, or the program was told to end.
   bool runUntil(Universe& universe, const std::function<bool()>& condition);
-  /// Asks for a text. Nothing once the person has ended the program.
+  /// Lets the person type a text, and returns it. Returns std::nullopt if the program has been told
+  /// to end, for example by Ctrl-D or Ctrl-C at an empty prompt.
   std::optional<std::string> readText(Universe& universe, LineEditor& editor);
 
-  /// Gives the terminal back, and its usual meaning to Ctrl-C: it ends the program at once.
+  /// Restores the terminal's usual mode. From then on, Ctrl-C ends the program at once.
   void giveBack();
 
-  /// Whether Ctrl-C was pressed since the last text came.
+  /// Returns whether Ctrl-C was pressed since `readText` last began to wait for a text.
   bool isInterrupted();
-  /// Whether the program has been told to end.
+  /// Returns whether the program has been told to end, by a signal or by the end of its input.
   bool hasEnded() const noexcept { return hasEnded_; }
 
  private:
@@ -72,14 +75,14 @@ class Terminal {
   bool isInterrupted_ = false;
   bool hasEnded_ = false;
 
-  LineEditor* editor_ = nullptr;  // while a person types
+  LineEditor* editor_ = nullptr;  // null unless a person is typing
   std::string lastTopic_;
   size_t lastRows_ = 0;
 
   std::mutex mutex_;
   std::vector<std::string> reports_;
 
-  const int end_;  // tells the watcher
+  const int end_;  // an event that ends the watcher thread
   std::thread watcher_;
 };
 

@@ -1,4 +1,4 @@
-// The program `talvo`: a prompt at which the running app can be tried, and a runner of scripts.
+// The program `talvo`: runs scripts, or lets a person use the running app at a prompt.
 
 #include <unistd.h>
 
@@ -70,7 +70,7 @@ Arguments readArguments(int count, char** arguments) {
   result.file = arguments[i];
   if (result.file->starts_with("-") && *result.file != "-")
     throw Error("There is no option " + *result.file + "; talvo --help tells more");
-  // Words are kept for commands.
+  // A plain word is a command. A script is given as a path, such as ./word or word.lua.
   const std::map<std::string, Command> commands{
       {"lint", Command::lint}, {"selftest", Command::selftest}, {"service", Command::service}};
   if (auto command = commands.find(*result.file); command != commands.end()) {
@@ -88,7 +88,7 @@ std::string readText(std::istream& input, const std::string& name) {
   return text;
 }
 
-/// This program's own code has no switches.
+/// The configuration can set switches in an app's native code. This program has none.
 struct NoSwitches final : NativeSwitches {
   bool areNativeSwitchesInited() const override { return true; }
   Outcome setNativeSwitch(std::string_view name, const Value&) override {
@@ -96,8 +96,8 @@ struct NoSwitches final : NativeSwitches {
   }
 };
 
-/// A script finds others in its own folder and among the app's resources. The app's data come from
-/// elsewhere, and are never run.
+/// Lets a script `require` others in its folder, unless that lies in the app's data folder: its
+/// files may come from elsewhere, and must not be run.
 void addScriptsBeside(const std::string& file, ModuleRegistry& registry) {
   namespace fs = std::filesystem;
   fs::path folder = fs::weakly_canonical(file).parent_path();
@@ -106,7 +106,7 @@ void addScriptsBeside(const std::string& file, ModuleRegistry& registry) {
   ScriptModules::addScripts(registry, folder);
 }
 
-/// Where a script lies; the working folder for one that isn't a file.
+/// Returns the folder of a script file, or else the working folder.
 std::string folderOf(const std::optional<std::string>& script) {
   namespace fs = std::filesystem;
   return script && *script != "-" ? fs::weakly_canonical(*script).parent_path().string()
@@ -114,13 +114,14 @@ std::string folderOf(const std::optional<std::string>& script) {
 }
 
 class Session {
-  static constexpr double kPatience = 5;  // seconds until a person at the prompt begins to wonder
+  static constexpr double kPatience = 5;  // seconds until the prompt says that it is still at work
 
  public:
   Session(Terminal& terminal, Universe& universe, Questions& questions)
       : terminal_(terminal), universe_(universe), questions_(questions) {}
 
-  /// Runs to the end; false when it failed, with the reason printed, or was interrupted.
+  /// Runs the event loop until the promise has resolved. Returns false if the promise failed, after
+  /// printing the reason, or if Ctrl-C was pressed.
   bool run(const AnyPromise& promise) {
     ActionSlot wanted;
     promise->whenResolvedDo([] {})->attachTo(wanted);
@@ -168,7 +169,7 @@ int statusOf(bool isWell, Terminal& terminal) {
   return isWell ? 0 : terminal.isInterrupted() ? Terminal::kInterrupted : 1;
 }
 
-/// What there is to run; with neither, a person types.
+/// What to run: a script, or one line as typed at the prompt. With neither, a person types lines.
 struct Input {
   std::optional<Script> script;
   std::optional<std::string> line;
@@ -191,7 +192,8 @@ Input readInput(const Arguments& arguments, const Terminal& terminal) {
   return input;
 }
 
-/// Runs the input, or what a person types, with all that can be done at the prompt.
+/// Runs the input, or lines that a person types, with all functions of the prompt. Returns the
+/// program's exit status.
 int runInput(Terminal& terminal, Universe& universe, const Arguments& arguments, Input input) {
   ModuleRegistry& modules = universe.process().modules();
   if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);
@@ -237,7 +239,7 @@ int runInput(Terminal& terminal, Universe& universe, const Arguments& arguments,
   loading->close();
   for (const auto& queue : failures) queue->close();
   prompt->close();
-  terminal.giveBack();  // workers may still have something to finish
+  terminal.giveBack();  // so that Ctrl-C ends what workers still do
   return status;
 }
 
@@ -256,14 +258,14 @@ int run(const Arguments& arguments) {
   Host host({.data = data,
              .photoLibrary = phone,
              .print = [&](std::string_view line) { terminal.report(line); },
-             // For whoever has written the tests, it tells of what they leave behind.
+             // Debug mode reports objects that a test didn't close. Only developers name tests.
              .debug = ownFolder && !arguments.rest.empty()});
   Universe universe(host.process(), "main", [&] { terminal.wake(); });
   Universe::Entered entered(universe);
   NoSwitches switches;
   NyConfiguration::start(switches);
   host.startDebugger();
-  terminal.print({});  // how to reach it, before a script that may hang
+  terminal.print({});  // shows the debugger's address before a script can hang
   ModuleRegistry::beginThread();
   if (arguments.command == Command::service) {
     ServiceCommand::run(terminal, universe, arguments.rest);

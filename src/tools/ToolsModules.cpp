@@ -23,7 +23,7 @@ void addKeychain(Module& module) {
 void addHttp(Module& module) {
   using Options = std::optional<HttpOptions>;
   using Queue = HxHttpClient::Queue;
-  // The queue is "FIFO", "LIFO", "High" or "Low".
+  // `queue` is "FIFO", "LIFO", "High" or "Low".
   method(module, "getP", [](std::string_view url, Options options, Value queue) {
     return AnyPromise(HxHttpClient::getP(url, options.value_or(HttpOptions()),
                                          queue == "LIFO"   ? Queue::newestFirst
@@ -40,7 +40,7 @@ void addHttp(Module& module) {
 
 void addPictures(Module& module) {
   method(module, "size", [](Ref<LkImage> image) { return Values{image->width, image->height}; });
-  // Red, green and blue, from 0 to 255.
+  // Returns red, green and blue, from 0 to 255.
   method(module, "colorAt", [](Ref<LkImage> image, uint32_t x, uint32_t y) {
     const size_t place = size_t{y} * image->width + x;
     const std::string_view color = image->pixels().view().substr(place * 4, 3);

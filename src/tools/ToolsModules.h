@@ -6,11 +6,11 @@ class ModuleRegistry;
 
 namespace ToolsModules {
 
-/// Adds what this folder has for others to find by name: the tools, and what scripts can do with
-/// the rest of the app. A function's or method's name and arguments are those that it has in C++.
+/// Registers the modules of this folder: the tools, and those through which scripts use the rest of
+/// the app. Functions and methods have the same names and arguments there as in C++.
 void addTo(ModuleRegistry& registry);
 
-// The greater parts of that.
+// Parts of `addTo`, which calls them.
 
 void addUtilitiesTo(ModuleRegistry& registry);
 void addThreadsTo(ModuleRegistry& registry);

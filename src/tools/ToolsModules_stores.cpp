@@ -1,4 +1,4 @@
-// The stores of a library's documents, and the indexes over them, as scripts have them.
+// Modules with which scripts use the stores of a library's documents, and the indexes over them.
 
 #include "docstore/overlay/ZuDocStore.h"
 #include "docstore/slots/HxDocStore.h"
@@ -10,7 +10,7 @@ namespace talvo {
 
 namespace {
 
-using Options = std::optional<Table>;  // empty when they are left out
+using Options = std::optional<Table>;  // std::nullopt if they are left out
 
 void addOverlayStore(Module& module) {
   using Store = ZuDocStore;
@@ -79,7 +79,7 @@ void addSlotStore(Module& module) {
   method(module, "close", &Closeable::close);
 }
 
-/// A list of rows, each a list.
+/// Converts rows to a list of lists.
 Table listOf(const Rows& rows) {
   Table list;
   for (const Row& row : rows) {

@@ -1,5 +1,5 @@
-// Threads, what waits and what changes, as scripts have it. More is told in the headers of
-// reactive/ and runtime/.
+// Modules with which scripts use threads, promises, events and behaviours. The headers in reactive/
+// and runtime/ describe their functions.
 
 #include "core/HxUnknown.h"
 #include "core/LkLogging.h"
@@ -23,7 +23,8 @@ namespace {
 
 // Workers.
 
-/// Of a list with its length under `n`, where absent values count; or of one value.
+/// Returns the values of a list, or `given` itself if it isn't a list. A list with its length in
+/// the field `n` can have absent values.
 Values valuesOf(const Value& given) {
   if (given.isAbsent()) return {};
   if (!given.isTable()) return {given};
@@ -47,8 +48,7 @@ void addWorker(Module& module) {
   method(module, "requestE", [](Worker worker, std::string_view message, Args values) {
     return worker->requestE(message, Values(values));
   });
-  // worker:requestB("counterE", 4, 7), or with a value to begin with:
-  // worker:requestB {message = "counterE", arguments = {4, 7}, startingValue = 0}
+  // worker:requestB("counterE", 4, 7), or with an initial value:
   method(module, "requestB", [](Worker worker, Value message, Args values) {
     if (!message.isTable()) return worker->requestB(message.text(), Values(values));
     const Table request = message.table();
@@ -59,7 +59,8 @@ void addWorker(Module& module) {
   method(module, "close", &Closeable::close);
 }
 
-/// What a script's function gives for a request. It can't wait, but may give a promise.
+/// Converts the results of a script's function to the answer to a request. The function can't wait,
+/// but it can return a promise or an event.
 Answer answerOf(const Values& results) {
   if (results.empty()) return {};
   if (auto* promise = results[0].as<LkPromise>()) return AnyPromise(promise);
@@ -67,7 +68,7 @@ Answer answerOf(const Values& results) {
   return Outcome("data", results);
 }
 
-/// For scripts that are the init modules of workers.
+/// Adds the functions with which the script of a worker registers its message handlers.
 void addDispatcher(Module& module) {
   using namespace HxRequestDispatcher;
   auto add = [&](const char* name, Cancelable cancelable) {
@@ -92,7 +93,8 @@ void addDispatcher(Module& module) {
 // Promises and nodes.
 
 void addPromises(Module& module) {
-  // Gives a promise, and the function that resolves it with a status and values, or cancels it.
+  // Returns a promise and the function that settles it, with a status and values. Without
+  // arguments, the function cancels the promise.
   method(module, "promiseP", [] {
     auto [promise, resolver] = LkPromises::promiseP();
     return Values{promise, Function([resolver](Args outcome) {
@@ -156,7 +158,7 @@ void addNodes(Module& module) {
   method(module, "close", [](Event node) { node->close(); });
 }
 
-/// The unknown value: each of its fields is unknown again.
+/// Makes each field of the unknown value unknown too.
 void addUnknownMembers(Module& module) {
   method(module, "__index",
          [](Value unknown, Value key) { return key.isText() ? unknown : Value(); });
@@ -184,7 +186,8 @@ void addTimer(Module& module) {
 
 // For developers.
 
-/// LkLogging.log("HxRequestDispatcher"):setLevel("DEBUG"), on the thread that runs the script.
+/// Scripts set the level of a log with LkLogging.log("HxRequestDispatcher"):setLevel("DEBUG"). This
+/// holds for the thread that runs the script.
 void addLogs(Module& module) {
   method(module, "log", [](std::string_view name) {
     Log& log = LkLogging::log(name);
@@ -209,7 +212,7 @@ void addCapabilities(Module& module) {
   });
 }
 
-/// HxPlatformInfo.isTablet, HxPlatformInfo.getOS()
+/// Adds flags such as HxPlatformInfo.isTablet, and functions such as HxPlatformInfo.getOS().
 void addPlatform(Module& module) {
   Table flags;
   for (auto [name, fact] : HxPlatformInfo::current().toTable()) {

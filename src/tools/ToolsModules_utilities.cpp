@@ -1,5 +1,5 @@
-// Texts, dates, files and other values, as scripts have them. Their functions are told of in the
-// headers of util/ and core/.
+// Modules with which scripts use texts, dates, files and other values. The headers in util/ and
+// core/ describe their functions.
 
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
@@ -22,9 +22,9 @@ namespace talvo {
 
 namespace {
 
-using Flag = std::optional<bool>;  // false when it is left out
+using Flag = std::optional<bool>;  // stands for false if it is left out
 
-/// Of a text or a data blob, whichever a script has.
+/// Returns the bytes of a text or a data blob.
 std::string bytesOf(const Value& value) {
   const auto* data = value.as<DataBlob>();
   return std::string(data ? data->view() : value.text());
@@ -75,7 +75,7 @@ void addTexts(Module& module) {
     for (const std::string& part : LkStringUtils::split(text, separator)) parts.append(part);
     return parts;
   });
-  // The language's own functions know English letters only.
+  // Lua's own functions only know English letters.
   method(module, "localizedStandardStringCompare", LkStringUtils::localizedStandardStringCompare);
   method(module, "localizedStringCompare", LkStringUtils::localizedStringCompare);
   method(module, "lower", LkStringUtils::lower);
@@ -108,7 +108,7 @@ void addData(Module& module) {
 }
 
 void addFiles(Module& module) {
-  method(module, "exists", LkFileUtils::exists);  // "file", "directory" or nothing
+  method(module, "exists", LkFileUtils::exists);  // returns "file", "directory" or nil
   method(module, "getUniqueFileName",
          [](const std::string& path) { return LkFileUtils::getUniqueFileName(path); });
   method(module, "copy", orFail(LkFileUtils::copy));
@@ -134,7 +134,7 @@ void addFiles(Module& module) {
                  {"fileCreationDate", found->fileCreationDate},
                  {"fileCreationDateTimezoneOffset", found->fileCreationDateTimezoneOffset}};
   });
-  // What is free, and the volume's size.
+  // Returns the free space and the size of the volume.
   method(module, "checkFreeSpaceAtPath", [](const std::string& path) {
     const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
     return space ? Values{space->free, space->total} : Values();
@@ -148,7 +148,7 @@ void addFiles(Module& module) {
   });
 }
 
-/// All files below a folder, at every depth.
+/// Returns the paths of all files in a folder and in its subfolders.
 Table filesBelow(const std::string& folder) {
   Table paths;
   LkDirectoryEnumerator files(folder);

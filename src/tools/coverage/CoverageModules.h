@@ -6,7 +6,8 @@ class ModuleRegistry;
 
 namespace CoverageModules {
 
-/// Adds what `scripts/coverage` calls, and lets every thread write its coverage when it's asked.
+/// Registers the modules that `scripts/coverage` calls. From then on, each new thread also writes
+/// its coverage on request (SetupCoverage::addTo).
 void addTo(ModuleRegistry& registry);
 
 }  // namespace CoverageModules

@@ -1,4 +1,4 @@
-// From lines that run to reports.
+// Tests of coverage, from the lines that run to the reports.
 
 #include "core/ModuleRegistry.h"
 #include "runtime/workers/HxRequestDispatcher.h"
@@ -59,7 +59,8 @@ class CoverageTest : public sim::Simulated {
       if (entry.name.ends_with(".lcr")) paths.push_back(at(entry.name));
     return paths;
   }
-  /// The lines that logs tell of, as "file:line", with no symbols.
+  /// Returns the lines in the logs as "file:line". The logs hold no instructions, so no symbols are
+  /// needed.
   static std::string linesIn(const std::vector<std::string>& logs) {
     FileCoverage merged;
     for (const std::string& log : logs)
@@ -113,7 +114,7 @@ TEST_F(CoverageTest, ReadsLogs) {
       {"", ""},
   };
   for (auto& [log, lines] : cases) EXPECT_EQ(linesIn({write("log", log)}), lines) << log;
-  // No name goes on into the next log.
+  // A line without a file name is ignored if it is the first of its log.
   EXPECT_EQ(linesIn({write("1", "A:3"), write("2", ":4")}), " A.lua:3");
   EXPECT_THAT(errorOf([&] { LoadCoverage::loadCoverageFile(at("missing")); }),
               HasSubstr("missing"));
@@ -127,7 +128,7 @@ TEST_F(CoverageTest, ChunksBelongToFiles) {
   LuaCoverage::transformCoverageLines(results, coverage);
   EXPECT_EQ(coverage, (FileCoverage{{"Foo.lua", {{1, 3}}}, {"Value.cpp", {{3, 1}}}}));
 
-  // A second log goes to the end of the first.
+  // The second call adds its lines to the first log.
   const std::string log = at("both.lcr");
   EXPECT_TRUE(DumpCoverage::updateCoverageLog(results, log).isData());
   results.lines = {{8, {{"Foo", 1}}}};
@@ -180,7 +181,7 @@ TEST_F(CoverageTest, ReportsWhatRan) {
   const std::string source = write("Album.cpp", "if (a < b)\n  a++;\n\nb++;");
   const std::string script = write("Album.lua", kScript);
   write("sources", source + "\n" + script + "\n" + write("Empty.h", "") + "\n");
-  // A header or a template's instance may run in one object file, and not in the other.
+  // A line of a header or a template counts as run if it ran in any of the object files.
   const std::string head = "        -:    0:Source:",
                     others = head + "/usr/include/map\n        7:    3:}\n";
   write("gcov", head + source +

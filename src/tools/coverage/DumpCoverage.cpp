@@ -62,7 +62,7 @@ Outcome DumpCoverage::updateCoverageLog(const CoverageResults& results, const st
 }
 
 Outcome SetupCoverage::dumpCoverage(const std::string& folder) {
-  constexpr size_t kTimeOfDay = 11;  // in 2026-06-12T14:03:05
+  constexpr size_t kTimeOfDay = 11;  // where it begins in 2026-06-12T14:03:05
   std::string time = LkDate::timeInIso8601Format({}, /*isLocal=*/true).substr(kTimeOfDay, 8);
   std::ranges::replace(time, ':', '.');
   return DumpCoverage::updateCoverageLog(

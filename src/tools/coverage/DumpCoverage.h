@@ -18,22 +18,24 @@ class ModuleRegistry;
 
 namespace DumpCoverage {
 
-/// Takes lines, and writes them when it is closed: all or none, since a record that is cut off
-/// would name another line. Closing gives the reason when that fails, or when the lines should
-/// stand behind others that can't be read.
+/// Collects lines, and writes them to a file when `close` is called. It writes all or none, since a
+/// record that is cut off would name another line. `close` returns an error if the file can't be
+/// written, or if the lines are to follow those of a file that can't be read.
 struct FileWriter {
   std::function<void(std::string_view line)> write;
   std::function<Outcome()> close;
 };
-/// The lines go to the end of the file, or take the place of all that it holds.
+/// Returns a writer that adds its lines to the end of the file, or replaces what the file holds.
 FileWriter fileWriter(const std::string& path, bool append);
 
+/// Calls `write` with the record of each line that ran.
 void printLineCoverageData(const FileCoverage& coverage,
                            const std::function<void(std::string_view record)>& write);
-/// Replaces what the file held. These give the reason when it can't be written.
+/// Writes the coverage of files to a log, replacing what the log held. Returns an error if it can't
+/// be written.
 Outcome writeCoverageLog(const std::string& path, const FileCoverage& coverage);
-/// Adds what a collector holds to the end of the file, behind a header line if one is given (it
-/// begins with "#"); makes none when coverage is off.
+/// Adds a thread's coverage to the end of a log, after a header line if one is given (it begins
+/// with "#"). Writes nothing if coverage is off. Returns an error if the log can't be written.
 Outcome updateCoverageLog(const CoverageResults& results, const std::string& path,
                           std::string_view header = {});
 
@@ -41,11 +43,11 @@ Outcome updateCoverageLog(const CoverageResults& results, const std::string& pat
 
 namespace SetupCoverage {
 
-/// Writes what the calling thread has counted into a new log in the folder.
+/// Writes the calling thread's coverage to a new log in the folder.
 Outcome dumpCoverage(const std::string& folder);
 
-/// From then on, each thread that begins does so when it is asked "DEBUG_dumpCoverageP" or
-/// "DEBUG_dumpCoverage", with the folder.
+/// From then on, each new thread calls `dumpCoverage` when it receives the message
+/// "DEBUG_dumpCoverageP" or "DEBUG_dumpCoverage", whose argument is the folder.
 void addTo(ModuleRegistry& registry);
 
 }  // namespace SetupCoverage

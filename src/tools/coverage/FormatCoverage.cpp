@@ -26,7 +26,7 @@ struct Mark {
   char text;
 };
 
-/// Calls with each line of the source: its number, text, mark, and how often it ran.
+/// Calls `visit` for each line of the source, with its number, text, mark, and how often it ran.
 void forEachLine(const CoverageStatistics::Chunk& chunk, const auto& visit) {
   const Outcome source = LkFileUtils::readFile(chunk.filepath);
   std::string_view text = source.valuesOrThrow()[0].text();

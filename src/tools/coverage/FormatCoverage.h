@@ -1,6 +1,7 @@
 #pragma once
 
-// A file's source text, with a mark at each line: whether it ran, could have, or holds no code.
+// Reports that show a file's source text, with a mark at each line: whether it ran, could have run,
+// or has no code.
 
 #include <string>
 
@@ -8,13 +9,14 @@
 
 namespace talvo::FormatCoverage {
 
-// Both read the file at the chunk's path, and raise an Error when they can't.
+// Both read the source file at the chunk's path, and raise an Error if they can't.
 
 std::string formatHtmlReport(const CoverageStatistics::Chunk& chunk);
-/// Marks: "*" ran, "-" didn't, "?" ran although nothing is known to be there.
+/// The marks are "*" for a line that ran, "-" for one that didn't, and "?" for one that ran
+/// although it isn't known to have code.
 std::string formatPlainTextReport(const CoverageStatistics::Chunk& chunk);
 
-/// The text as HTML shows it.
+/// Escapes a text for HTML.
 std::string escaped(std::string_view text);
 
 }  // namespace talvo::FormatCoverage

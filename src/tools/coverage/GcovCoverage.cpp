@@ -13,9 +13,9 @@ namespace talvo {
 
 namespace {
 
-constexpr int64_t kFirstHash = 9000;  // smaller ones are those of chunks that nobody has to know
+constexpr int64_t kFirstHash = 9000;  // missing symbols are only reported for hashes above 8192
 
-/// The lines of a file that can run, and whether they did.
+/// For each line of a file that has code, whether it ran.
 using Lines = std::map<int, bool>;
 
 }  // namespace
@@ -29,10 +29,10 @@ void GcovCoverage::convert(const Paths& paths) {
   };
   std::map<std::string, Lines> files;
   forEachLine(paths.sources, [&](std::string_view path) { files[std::string(path)]; });
-  // A header, and a template, come from several object files.
-  Lines* lines = nullptr;  // of the file that the report is about
+  // Headers and templates appear once for each object file that contains them.
+  Lines* lines = nullptr;  // of the file to which the next records belong
   forEachLine(paths.gcov, [&](std::string_view record) {
-    // How often it ran, its number, and the line: "    #####:   12:  return 0;"
+    // A record has a count, the line's number, and its text: " #####: 12: return 0;"
     const size_t number = record.find(':') + 1, text = record.find(':', number) + 1;
     if (number == 0 || text == 0) return;
     constexpr std::string_view kSource = "Source:";

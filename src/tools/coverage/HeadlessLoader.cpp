@@ -28,7 +28,7 @@ void write(const std::string& path, std::string_view text) {
   LkFileUtils::replaceFile(path, text).valuesOrThrow();
 }
 
-/// The path from the root on, if it lies there.
+/// Returns the path relative to the root, or the whole path if it isn't below the root.
 std::string relativeTo(std::string_view root, std::string_view path) {
   while (root.ends_with('/')) root.remove_suffix(1);
   while (path.ends_with('/')) path.remove_suffix(1);
@@ -37,7 +37,7 @@ std::string relativeTo(std::string_view root, std::string_view path) {
   return std::string(isBelow ? path.substr(root.size() + 1) : path);
 }
 
-/// The first ten subsystems by a figure, the greatest first.
+/// Returns a list of the ten subsystems with the greatest `figure`, as HTML.
 std::string sectionOf(const std::vector<Subsystem>& subsystems, const char* name,
                       const char* description, const char* form,
                       const std::function<double(const Subsystem&)>& figure) {

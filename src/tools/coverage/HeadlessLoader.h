@@ -8,7 +8,8 @@
 
 namespace talvo::HeadlessLoader {
 
-/// Paths, in this order; from the fourth on, what is left out or "-" isn't written:
+/// Reads files 1 to 3, and writes the others. The arguments are their paths, in this order. A file
+/// whose path is missing or "-" isn't written:
 ///
 ///   1  the symbols file (LuaCoverage.h)
 ///   2  a list of the files that the reports are about, one a line
@@ -18,8 +19,9 @@ namespace talvo::HeadlessLoader {
 ///   6  a summary, in HTML
 ///   7  a folder for the treemap, treemap.js, and a page for each file
 ///
-/// `toolkit` is a folder below the root of the sources, "/.../build/...": files below that root's
-/// folder "zorva" are named from there. Raises an Error when a file can't be read or written.
+/// `toolkit` is a path with "/build" in it. The part before that is the root of the sources, and
+/// files in the root's folder "zorva" are named relative to this folder. Raises an Error if a file
+/// can't be read or written.
 void run(const std::vector<std::string>& arguments, std::string_view toolkit);
 
 }  // namespace talvo::HeadlessLoader

@@ -10,7 +10,8 @@ namespace talvo {
 
 namespace {
 
-/// Takes off the number that the text begins with, and the character behind it.
+/// Removes a number, and the character `end` after it, from the beginning of the text. Returns
+/// false if they aren't there.
 template <class T>
 bool take(std::string_view& text, T& number, char end = 0) {
   auto [rest, error] = std::from_chars(text.data(), text.data() + text.size(), number);

@@ -20,7 +20,8 @@ std::string readFile(const std::string& path) {
   return std::string(text.valuesOrThrow()[0].text());
 }
 
-/// The file that a chunk of that name was compiled from, if it was one.
+/// Returns the name of the file that a chunk comes from, or std::nullopt if it doesn't come from a
+/// file.
 std::optional<std::string> fileOf(const std::string& chunk) {
   auto isPlain = [](unsigned char c) { return c < 128 && std::isalnum(c); };
   if (chunk.find('\n') != chunk.npos) return std::nullopt;
@@ -76,7 +77,7 @@ const int* LuaCoverage::Symbols::lineOf(int64_t hash, int base, int offset) cons
 
 void LuaCoverage::transformCoverageLines(const CoverageResults& results, FileCoverage& into,
                                          const CoverageProgress& progress) {
-  std::map<std::string, std::optional<std::string>> files;  // by chunk
+  std::map<std::string, std::optional<std::string>> files;  // by the name of the chunk
   size_t done = 0;
   for (auto& [line, chunks] : results.lines) {
     if (progress) progress(++done, results.lines.size());
@@ -134,7 +135,7 @@ std::set<int> LuaCoverage::computeActiveLines(const Symbols* symbols, const std:
   try {
     addLines(CompiledScript::describe({readFile(path), LkPathUtils::leafName(path)}), lines);
   } catch (const Error&) {
-    return {};  // it never runs
+    return {};  // a script with errors has no lines that run
   }
   return lines;
 }

@@ -1,9 +1,11 @@
 #pragma once
 
-// Which lines ran: what a collector counts, and how that becomes lines of files.
+// Coverage data: which lines or instructions ran, and how instructions are converted to lines of
+// files.
 //
-// Scripts are counted line by line (ObLuaCoverage.h). The app's C++ is counted in instructions: a
-// symbols file tells on which line of which file each of them lies (GcovCoverage.h).
+// Scripts are counted line by line (ObLuaCoverage.h). The app's C++ is counted in instructions.
+// Each is identified by the hash of its chunk (a source file), a base in the chunk, and an offset
+// from this base. A symbols file has their lines (GcovCoverage.h).
 
 #include <cstdint>
 #include <functional>
@@ -17,14 +19,16 @@ namespace talvo {
 /// For each file, by its name without folders, how often its lines ran.
 using FileCoverage = std::map<std::string, std::map<int, int>>;
 
-/// What a thread's collector, or a log, holds: lines or instructions, and neither when coverage is
-/// off.
+/// The coverage of one thread or one log. It has either lines or instructions, or neither if
+/// coverage is off.
 struct CoverageResults {
   enum class Mode : uint8_t { none, instruction, line };
 
-  /// By line, how often each chunk ran it.
+  /// The lines that ran: for each line number, the names of the chunks, and how often they ran this
+  /// line.
   std::map<int, std::map<std::string, int>> lines;
-  /// By offset, the chunks (by their hash) and the bases in them that ran it.
+  /// The instructions that ran: for each offset, the hashes of the chunks, and the bases from which
+  /// this offset was counted.
   std::map<int, std::map<int64_t, std::set<int>>> instructions;
 
   Mode mode() const {
@@ -32,33 +36,35 @@ struct CoverageResults {
   }
 };
 
-/// Told how far a long work has come, for those who wait.
+/// Called with the progress of a long operation, so that it can be shown.
 using CoverageProgress = std::function<void(size_t done, size_t total)>;
 
 namespace LuaCoverage {
 
-/// Where instructions lie: records of chunks, written when the program is built. The file holds
-/// archived tables (core/LkTableArchiving.h), one after another:
+/// The symbols file: on which line each instruction is. It is written when the program is built,
+/// and holds archived tables (core/LkTableArchiving.h), one for each chunk:
 ///
 ///   { name = "Album.cpp", hash = 9000, { 12, 13, 15 }, { 20, 21 } }
 ///
-/// So the second instruction of the first base lies on line 13. Offsets count from 1 here.
+/// Here the chunk has two bases, and the second instruction of the first base is on line 13.
+/// Offsets of instructions count from 1.
 class Symbols {
  public:
   struct Chunk {
     std::string name;
     int64_t hash;
-    std::map<int, std::map<int, int>> bases;  ///< by offset, the line
+    std::map<int, std::map<int, int>> bases;  ///< for each base, the lines by offset
   };
-  /// Raises an Error when the file can't be read. Of two records with one hash or name the later
-  /// one counts. `progress` is told the name of each chunk.
+  /// Reads a symbols file. If two records have the same hash or name, the later one counts.
+  /// `progress` is called with the name of each chunk. Raises an Error if the file can't be read.
   static Symbols loadSymbolsFile(
       const std::string& path,
       const std::function<void(const std::string& chunkName)>& progress = {});
 
+  /// Returns the chunk with this name, or null.
   const Chunk* named(const std::string& name) const;
   const std::string& nameOf(int64_t hash) const { return names_.at(hash); }
-  /// The line of an instruction, or null.
+  /// Returns the line of an instruction, or null if it isn't known.
   const int* lineOf(int64_t hash, int base, int offset) const;
 
  private:
@@ -66,21 +72,22 @@ class Symbols {
   std::map<std::string, Chunk> chunks_;
 };
 
-/// Calls with each instruction that ran.
+/// Calls `visit` for each instruction that ran.
 void iterateInstructionCoverageData(
     const CoverageResults& results,
     const std::function<void(int64_t hash, int base, int offset)>& visit,
     const CoverageProgress& progress = {});
-/// Adds the results to the coverage of files. Instructions need symbols; those that the symbols
-/// don't know give warnings on the console.
+/// Adds the results to the coverage of files, `into`. Instructions need symbols. If symbols are
+/// missing, the console shows a warning.
 void convertCoverageResults(const CoverageResults& results, const Symbols* symbols,
                             FileCoverage& into, const CoverageProgress& progress = {});
-/// The same for lines. Code that doesn't come from a file is left out.
+/// Like `convertCoverageResults`, for results that have lines. Code that doesn't come from a file
+/// is skipped.
 void transformCoverageLines(const CoverageResults& results, FileCoverage& into,
                             const CoverageProgress& progress = {});
 
-/// The lines of a file that can run: as the symbols have it; without symbols, the lines of the
-/// script at that path. None when it can't be compiled.
+/// Returns the lines of a file that have code, according to the symbols. Without symbols, compiles
+/// the script at `path` to find them. Returns no lines if the script can't be compiled.
 std::set<int> computeActiveLines(const Symbols* symbols, const std::string& path,
                                  const std::string& chunkName);
 

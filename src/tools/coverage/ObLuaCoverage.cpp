@@ -12,7 +12,7 @@ void ObLuaCoverage::start(Process& process) {
 
 void ObLuaCoverage::reachLine(lua_State* lua, lua_Debug* event) {
   lua_getinfo(lua, "S", event);
-  // Others come from the prompt, and from the engine itself.
+  // Only count lines of files, not those of the prompt or the engine itself.
   if (*event->source == '@') ++results_.lines[event->currentline][event->source + 1];
 }
 

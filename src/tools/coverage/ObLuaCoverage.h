@@ -1,7 +1,7 @@
 #pragma once
 
-// Counts which lines of scripts run, on each thread by itself. Scripts are 4 to 5 times slower
-// meanwhile, so this is off unless a tool asks for it:
+// Counts which lines of scripts run, separately for each thread. Scripts are 4 to 5 times slower
+// with it, so it is off unless a tool starts it:
 //
 //   ObLuaCoverage::start(process);     // before there are threads
 //   ...
@@ -14,9 +14,9 @@ namespace talvo {
 
 class ObLuaCoverage final : public ModuleState, public ScriptWatcher {
  public:
-  /// Scripts that begin from now on are counted.
+  /// Starts to count which lines of scripts run, on all threads that begin later.
   static void start(Process& process);
-  /// What the calling thread has counted; nothing when coverage is off.
+  /// Returns what the calling thread has counted. Empty if coverage is off.
   static CoverageResults currentResults() {
     return Universe::current().state<ObLuaCoverage>().results_;
   }

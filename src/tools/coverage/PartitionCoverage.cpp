@@ -8,7 +8,7 @@ std::optional<CoveredFile> PartitionCoverage(std::string_view path) {
   auto holds = [path](std::string_view text) { return path.find(text) != path.npos; };
   const std::string_view name = path.substr(path.rfind('/') + 1);
   const bool isModule = CompiledScript::isModuleFile(name);
-  // Nothing but names, made by a tool.
+  // Generated files that only define names, such as QbViewXProperties.lua.
   const size_t view = path.find("/QbView");
   const bool isProperties = isModule && view != path.npos && path.rfind("Properties.") > view + 7 &&
                             path.rfind("Properties.") != path.npos;

@@ -1,6 +1,7 @@
 #pragma once
 
-// Which part of the system a file belongs to, for reports: its first two folders.
+// Finds out for reports to which subsystem a file belongs: this is named by the file's first two
+// folders.
 
 #include <optional>
 #include <string>
@@ -13,7 +14,8 @@ struct CoveredFile {
   std::string name;
 };
 
-/// Nothing for files that reports leave out: tests, and what only helps them.
+/// Returns the subsystem and the name of the file at `path`. Returns std::nullopt for files that
+/// reports leave out, such as tests and their helpers.
 std::optional<CoveredFile> PartitionCoverage(std::string_view path);
 
 }  // namespace talvo

@@ -11,7 +11,7 @@ namespace {
 
 std::string quoted(const std::string& text) { return Json::to_string(text); }
 
-/// What `element` gives for each, below one another.
+/// Joins the texts that `element` returns for each of the elements.
 std::string listOf(const auto& elements, const auto& element) {
   std::string text;
   for (const auto& each : elements) text += (text.empty() ? "\n" : ",\n") + element(each);

@@ -1,6 +1,7 @@
 #pragma once
 
-// Counts covered lines by file, by subsystem and in all, and writes that down for programs.
+// Coverage statistics: counts the covered lines of each file, of each subsystem and in total, and
+// writes them as JSON.
 
 #include <functional>
 #include <set>
@@ -15,7 +16,7 @@ struct CoverageStatistics {
   struct Counts {
     int hit = 0;     ///< lines that ran
     int active = 0;  ///< lines that can run
-    int missed = 0;  ///< lines that ran although nothing is known to be there
+    int missed = 0;  ///< lines that ran although they aren't known to have code
     double percent() const { return active > 0 ? hit * 100.0 / active : 0; }
     void increment(const Counts& more);
   };
@@ -32,31 +33,34 @@ struct CoverageStatistics {
 
   Counts totals;
   std::vector<Subsystem> subsystems;  ///< in the order in which they came
-  FileCoverage rawinput;              ///< what was counted
+  FileCoverage rawinput;              ///< the coverage that the counts were made from
 
   void addChunk(const std::string& subsystem, Chunk chunk);
 
-  /// The script of a treemap: a call of `loadTreemap`, where an area is a file's size.
+  /// Returns the script of a treemap, which is a call of `loadTreemap`. Each area stands for a
+  /// file, and is as large as the file has lines that can run.
   std::string toJSON() const;
-  /// A report. `idOf` gives what it calls a path.
+  /// Returns a report as JSON. `idOf` returns the id that a path has in it.
   std::string toJSON_Tanbury(const std::function<std::string(const std::string& path)>& idOf) const;
 };
 
 namespace RollupCoverage {
 
-/// For those who wait.
+/// Shows people the progress of `accumulateStatistics`.
 class Progress {
  public:
   virtual ~Progress() = default;
   virtual void setCaption(std::string_view) {}
   virtual void setPortionComplete(size_t /*done*/, size_t /*total*/) {}
-  /// Before each file: who shows the progress may take that long to draw.
+  /// Called before each file. May take this long, so that the progress can be drawn.
   virtual void pause(double /*seconds*/) {}
-  /// Ends the count after the current file.
+  /// Returns true to stop after the current file.
   virtual bool isCanceled() { return false; }
 };
 
-/// Files of one name, in different folders, share their coverage.
+/// Counts the lines of the files at `paths`. `partition` returns a file's subsystem and name, or
+/// std::nullopt to skip it. `activeLinesOf` returns the lines that have code. Files of the same
+/// name in different folders share their coverage.
 CoverageStatistics accumulateStatistics(
     const FileCoverage& coverage, Progress& progress, const std::vector<std::string>& paths,
     const std::function<std::optional<CoveredFile>(const std::string& path)>& partition,

@@ -16,11 +16,12 @@ namespace talvo {
 
 namespace {
 
-constexpr std::chrono::seconds kPatience{5};  // after the start, for the first breakpoints
+constexpr std::chrono::seconds kPatience{5};  // how long threads wait for the first breakpoints
 
 Log& log() { return LkLogging::log("NyDebugBottleneck"); }
 
-/// The value that a body gives the name `s`; absent when it doesn't.
+/// Reads a body such as `s = { thread = 3 }`. Returns the value of `s`, or an absent value if there
+/// is none.
 Value readBody(std::string_view body) {
   try {
     LkTableArchiving::skipComments(body);
@@ -49,7 +50,7 @@ Value argumentsOf(const NyUri& uri, std::string_view body) {
 
 Table errorRecord(const std::string& text) { return {{"message", "error"}, {"value", text}}; }
 
-/// As JSON has it, where a list can't have fields beside its elements.
+/// Prepares a value for JSON, where a list can't have named fields too.
 Value withPlainLists(const Value& value) {
   if (!value.isTable()) return value;
   const Table table = value.table();
@@ -76,7 +77,8 @@ HttpResponse respond(std::string body, std::string_view type) {
   return {.headers = {{"Content-Type", std::string(type)}}, .body = std::move(body)};
 }
 
-/// A file among the app's resources, "/resource/help.css" for instance.
+/// Returns the answer to a request for one of the app's resource files, such as
+/// "/resource/help.css".
 HttpResponse resource(std::string_view path) {
   constexpr std::pair<std::string_view, std::string_view> kTypes[] = {
       {"html", "text/html"}, {"js", "text/javascript"}, {"txt", "text/plain"},
@@ -88,7 +90,7 @@ HttpResponse resource(std::string_view path) {
     std::string text = "Missing arguments resource and extension. Got args: ";
     return respond(encode(errorRecord(text.append(path)), "lua"), kLua);
   }
-  // A name with a "/" would lead elsewhere.
+  // Refuse names with a "/", which could lead to other folders.
   auto content =
       name.find('/') == name.npos ? LkPathUtils::getTextResourceContent(name) : std::nullopt;
   if (!content) return respond(encode(errorRecord("Resource not found: " + name), "lua"), kLua);
@@ -215,7 +217,7 @@ Outcome NyDebugBottleneck::installBreakpoints(const Value& list) {
   if (breakpoints_) return Outcome::error("Breakpoints already set.");
   breakpoints_ = std::move(breakpoints);
   areInstalled_.notify_all();
-  // Those that couldn't wait so long.
+  // Send the breakpoints to threads that stopped waiting for them.
   for (auto& thread : threads_)
     thread->send([list = *breakpoints_](NyDebugLoop& loop) { loop.setBreakpoints(list); });
   return Outcome::data("ok");

@@ -1,19 +1,20 @@
 #pragma once
 
-// The debugger's hub (see NyDebugger.h): the one place, hence "bottleneck", through which a
-// developer reaches all threads of the app. Its commands run on a thread and in a process object of
-// their own, since a thread of the app may be halted while it holds a lock.
+// The debugger's hub (see NyDebugger.h). A developer reaches all threads of the app through it,
+// hence "bottleneck". It has its own thread and Process object, since a thread of the app may be
+// halted while it holds a lock.
 //
-// A request is a command with its arguments:
+// A request is the name of a command, with its arguments:
 //
-//   /listThreads.json        behind the point stands the answer's format, lua or json
-//   /traceback?thread=3      arguments are texts, or stand in the body, as configuration files
-//                            have them: s = { thread = 3 }
+//   /listThreads.json        the ending is the format of the answer: lua or json
+//   /traceback?thread=3      arguments can also be in the body, written as in configuration
+//                            files: s = { thread = 3 }
 //
-// The answer is a record of `message`, the command's name or "error", and `value`.
+// The answer is a record. Its `message` is the command's name, or "error"; its `value` is the
+// result, or the error's message.
 //
-// A debugger with windows can attach: threads then open it when they halt, and it may give other
-// texts for the scripts that are loaded.
+// A debugger with a user interface can attach to the hub. The hub then opens it whenever a thread
+// halts, and it can replace the text of scripts that are being loaded.
 
 #include <atomic>
 #include <string>
@@ -28,41 +29,51 @@ namespace talvo {
 
 class NyDebugBottleneck {
  public:
-  /// Asks a debugger on this machine; nothing when none answers.
+  /// Sends a request to a debugger on this machine, and returns its answer. Returns std::nullopt if
+  /// none answers.
   using Fetch = std::function<std::optional<std::string>(const std::string& url)>;
-  /// The port is "none" where the hub asks for commands, in place of being asked.
+  /// `port` is the one at which the hub gets its commands. It is "none" if the hub fetches them
+  /// from a debugger instead.
   NyDebugBottleneck(Fetch fetch, std::string port)
       : fetch_(std::move(fetch)), port_(std::move(port)) {}
 
-  // From any thread.
+  // Can be called on any thread.
 
-  /// Whether a thread halts where an error is thrown, and where code asks for it.
+  /// Whether threads halt where an error is thrown, and where code asks for it
+  /// (core/HostDebugger.h).
   std::atomic<bool> breakOnThrow = false;
   std::atomic<bool> breakOnHalt = true;
 
-  /// Gives its first breakpoints, for which it may have to wait a little while the app starts.
+  /// Adds a thread, and returns the breakpoints that are set. While the app starts, this waits for
+  /// them for a few seconds.
   std::vector<Breakpoint> addThread(std::shared_ptr<DebuggedThread> thread);
   void removeThread(const DebuggedThread& thread);
-  /// Opens the debugger, if one is attached.
+  /// Called when a thread has halted. Opens the attached debugger, if there is one.
   void addHalted(std::shared_ptr<DebuggedThread> thread);
   void removeHalted(const std::shared_ptr<DebuggedThread>& thread);
-  /// What to run in place of a script that is about to be loaded.
+  /// Returns the text that the attached debugger gives for a script that is about to be loaded.
+  /// Returns std::nullopt if the script's own text is to be used.
   std::optional<std::string> replacementOf(const std::string& chunkName);
-  /// The app ends: no thread is halted any more.
+  /// Called when the app ends. Lets all halted threads continue, and those that halt later.
   void letAllGo();
   bool hasEnded() const { return hasEnded_; }
 
-  // On the hub's thread.
+  // Called on the hub's thread only.
 
-  /// Asks the debugger at the URL for its breakpoints, and attaches to it if there is one.
+  /// Asks the debugger at the URL (or at the usual one) for its breakpoints, and attaches to it if
+  /// it answers.
   void begin(const std::optional<std::string>& url);
+  /// Carries out the command in a request.
   HttpResponse answer(const HttpRequest& request);
-  /// The same for a command that was fetched; nothing for a text that is none.
+  /// Carries out a command that was fetched from a debugger. Returns std::nullopt if the text isn't
+  /// a command.
   std::optional<std::string> answer(std::string_view command);
-  /// The debugger that gives the commands can't be reached.
+  /// Called when the debugger that gives the commands can't be reached. Threads that wait for its
+  /// breakpoints then continue without any.
   void goOnAlone();
 
-  /// Where a debugger of this machine is: at the usual port and service unless others are given.
+  /// Returns the URL of a debugger on this machine. Without arguments, it has the usual port and
+  /// path.
   static std::string urlOf(const Value& port = {}, const Value& service = {});
 
  private:
@@ -73,15 +84,17 @@ class NyDebugBottleneck {
   std::string answer(const std::string& path, const Value& arguments, const Value& requestId);
   Table carryOut(const std::string& path, const Value& arguments);
   Threads threads();
-  /// The thread that is meant, or else the one that was halted first; null when none is.
+  /// Returns the halted thread that the arguments name, or else the one that halted first. Returns
+  /// null if no thread is halted.
   std::shared_ptr<DebuggedThread> haltedThread(const Table& arguments);
   static Breakpoint breakpointOf(const Table& record);
   Outcome installBreakpoints(const Value& list);
   bool setCodeLoading(const Value& setting);
-  /// Gives the configuration's status and message.
+  /// Sets the URL of the attached debugger. If `isKept`, also stores it in the configuration.
+  /// Returns a record of `status` and `message`.
   Table setUrl(const std::optional<std::string>& url, bool isKept);
 
-  // The commands: each gives its value, or an error.
+  // The commands. Each returns its result, or an error.
 
   Outcome inspect(const std::string& command, const Table& arguments);
   Outcome listThreads(const Table& arguments);
@@ -102,19 +115,19 @@ class NyDebugBottleneck {
   const std::string port_;
   std::vector<PlainValues> samples_;
 
-  // What all threads see. None is ever halted while it holds this lock.
+  // Shared by all threads. No thread ever halts while it holds this lock.
   std::mutex mutex_;
   Threads threads_;
   Threads halted_;
   Threads pausing_;  // asked to halt, but not there yet
   std::atomic<bool> hasEnded_ = false;
-  std::optional<std::vector<Breakpoint>> breakpoints_;  // none until they are installed
+  std::optional<std::vector<Breakpoint>> breakpoints_;  // std::nullopt until they are known
   std::condition_variable areInstalled_;
   const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
   std::optional<std::string> url_;  // while a debugger is attached
   bool loadsCode_ = false;
   bool knowsAllCode_ = false;  // chunks that aren't listed are loaded as usual
-  std::map<std::string, std::optional<std::string>> code_;  // without a text, it is fetched
+  std::map<std::string, std::optional<std::string>> code_;  // std::nullopt until it is fetched
 };
 
 }  // namespace talvo

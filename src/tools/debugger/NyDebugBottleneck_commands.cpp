@@ -1,4 +1,4 @@
-// What a developer can ask the debugger's hub for.
+// The commands that a developer can send to the debugger's hub.
 
 #include <algorithm>
 #include <cstdlib>
@@ -13,12 +13,12 @@ namespace talvo {
 
 namespace {
 
-// Seconds that threads have to answer: one that is halted or runs code, and all together.
+// How many seconds the hub waits for an answer: from one thread, and from all threads together.
 constexpr double kPatience = 5;
 constexpr double kPatienceWithAll = 1.5;
 
 struct Expected {
-  enum class Kind : uint8_t { optionalNumber, number, text };  // one that is left out is 1
+  enum class Kind : uint8_t { optionalNumber, number, text };  // an optional number is 1 if absent
   const char* name;
   Kind kind;
 };
@@ -51,7 +51,7 @@ Outcome notHalted(const std::string& deed, const Table& arguments) {
       "nothalted");
 }
 
-/// What lets a thread go on as the argument `step` says.
+/// Returns the errand that lets a thread continue as the argument `step` says.
 Errand<NyDebugLoop> wayOn(const Value& step) {
   using Step = NyDebugLoop::Step;
   if (step.isAbsent() || step == "Run") return &NyDebugLoop::goOn;
@@ -66,10 +66,10 @@ Errand<NyDebugLoop> wayOn(const Value& step) {
 struct NyDebugBottleneck::Command {
   std::vector<Expected> parameters;
   std::function<Outcome(NyDebugBottleneck&, const Table& arguments)> carryOut;
-  /// The answer's `message`, if it isn't the path's name.
+  /// The `message` of the answer. If empty, it is the command's name.
   std::string message = {};
 
-  /// The arguments as the command takes them, or an error.
+  /// Checks the arguments and converts them for the command, or returns an error.
   Outcome check(const Table& given, const std::string& name) const {
     Table arguments = given.copy();
     for (const auto& [parameter, kind] : parameters) {
@@ -131,11 +131,11 @@ Table NyDebugBottleneck::carryOut(const std::string& path, const Value& argument
   const std::string name = path.substr(std::min<size_t>(path.size(), 1));
   std::string message = name;
   Outcome outcome = Outcome::error("Command '" + path + "' not understood");
-  // These two take any value.
+  // These two commands take any value instead of named arguments.
   if (path == "/initialBreakpoints") {
     outcome = installBreakpoints(arguments);
   } else {
-    if (installBreakpoints(Table()).isData())  // the debugger has none
+    if (installBreakpoints(Table()).isData())  // the debugger didn't send any first
       log().debug("Ostrel did not provide initial breakpoints first, falling back.");
     if (path == "/updateCodeLoading") {
       outcome = Outcome::data(setCodeLoading(arguments) ? "ok" : "malformed request");
@@ -280,7 +280,7 @@ Outcome NyDebugBottleneck::setClearBreakpoint(const Table& arguments) {
     auto count = waitFor(std::move(answer), kPatienceWithAll / static_cast<double>(answers.size()));
     if (!count) continue;
     pending--;
-    // Many threads run no scripts, or others.
+    // Use the first count that isn't 0. Many threads run no scripts, or other ones.
     if (functions.value_or(0) == 0) functions = count;
   }
   return Outcome::data(

@@ -283,7 +283,7 @@ inspector.letGo()
 return inspector
 )lua";
 
-constexpr const char* kPlace = "inspector";  // in the engine's registry
+constexpr const char* kPlace = "inspector";  // key in Lua's registry
 
 }  // namespace
 
@@ -291,7 +291,7 @@ NyDebugInspector::NyDebugInspector(const ScriptEngine& engine) {
   protect(engine.state(), [this](lua_State* lua) {
     if (luaL_loadbuffer(lua, kInspector.data(), kInspector.size(), "=engine") != 0) lua_error(lua);
     lua_getfield(lua, LUA_REGISTRYINDEX, "_LOADED");
-    lua_getfield(lua, -1, "debug");  // scripts have only a part of it
+    lua_getfield(lua, -1, "debug");  // the whole module, of which scripts only have a part
     lua_remove(lua, -2);
     lua_pushvalue(lua, LUA_GLOBALSINDEX);
     lua_call(lua, 2, 1);

@@ -1,8 +1,8 @@
 #pragma once
 
-// What scripts have in their variables while their thread is halted, and code that runs among them
-// (see NyDebugger.h). It looks from a coroutine of its own, so that it doesn't stand in the stacks
-// that it shows.
+// Reads the variables of scripts while their thread is halted, and runs code that can use them (see
+// NyDebugger.h). It runs in a coroutine of its own, so that it doesn't appear in the stacks that it
+// shows.
 
 #include "tools/script/ScriptEngine.h"
 
@@ -12,24 +12,24 @@ class NyDebugInspector {
  public:
   explicit NyDebugInspector(const ScriptEngine& engine);
 
-  /// Looks at these coroutines, the innermost first, until `letGo`. Gives their frames, which are
-  /// counted from 1 on.
+  /// Selects the coroutines to inspect, innermost first, until `letGo` is called. Returns a list of
+  /// their stack frames. The other functions refer to a frame by its index there, from 1.
   Table lookAt(const std::vector<lua_State*>& coroutines);
   void letGo() { call("letGo", {}); }
 
-  /// The answer to a command about a frame or an object, such as "stack"; absent when there is no
-  /// such thing.
+  /// Returns the answer to a command about a frame or an object, such as "stack". Returns an absent
+  /// value if there is no such frame or object.
   Value answer(const char* command, const Value& which, const Value& code = {}) {
     return call(command, {which, code})[0];
   }
-  /// Whether code that runs in the innermost frame is well; then whether it gives something true,
-  /// or the reason.
+  /// Runs code in the innermost frame. Returns true and whether the code's result is true, or false
+  /// and the error message.
   Values check(std::string_view code) { return call("check", {code}); }
-  /// How many functions have that line.
+  /// Returns how many functions of scripts have code on this line.
   int countFunctions(std::string_view chunkName, double lineNumber) {
     return static_cast<int>(call("countFunctions", {chunkName, lineNumber})[0].number());
   }
-  /// The function that runs what a developer types, and gives what it prints.
+  /// Returns a function that runs code typed by a developer, and returns what it printed.
   Function interactive() { return call("getInteractive", {})[0].function(); }
 
  private:

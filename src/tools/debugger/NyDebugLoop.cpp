@@ -12,11 +12,12 @@ namespace talvo {
 namespace {
 
 constexpr std::string_view kErrand = "NyDebugLoop";
-constexpr double kPause = 0.3;  // seconds between looks at whether a halted app is to end
+constexpr double kPause = 0.3;  // seconds until a halted thread checks again whether to end
 
 Log& log() { return LkLogging::log("NyDebugLoop"); }
 
-/// What lies between the code that a developer looks for and the look itself.
+/// Returns whether a stack frame belongs to the code that halts a thread or reads its stack. Such
+/// frames aren't shown.
 bool isOfDebugger(const Traceback::Place& place) {
   constexpr std::string_view kFiles[] = {
       "Error.cpp",      "HxDebugTraceback.cpp", "LinuxThreads_stack.cpp",
@@ -26,7 +27,7 @@ bool isOfDebugger(const Traceback::Place& place) {
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
-/// What lies between scripts and the code that calls them, or that they call.
+/// Returns whether a stack frame belongs to the script engine.
 bool isOfEngine(const Traceback::Place& place) {
   return place.file.starts_with("ScriptEngine.") || place.file.starts_with("ScriptValues.") ||
          place.file == "NyCoroutineSupport.cpp";
@@ -46,7 +47,8 @@ std::vector<Traceback::Place> placesOf(const Traceback& stack) {
   return places;
 }
 
-/// The coroutines that run, the innermost first: the given one, if any, and those that wait for it.
+/// Returns the running coroutines, innermost first: the given one, if any, and those that wait for
+/// it.
 std::vector<lua_State*> runningScripts(lua_State* innermost) {
   std::vector<lua_State*> scripts;
   if (innermost) scripts.push_back(innermost);
@@ -95,7 +97,8 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
   inspector_.emplace(engine);
   engine.addWatcher(*this);
   showLines();
-  // What a developer runs there may never end. On the main thread a person can stop it.
+  // Lets the debugger stop a developer's code that never ends. On the main thread, a person can do
+  // that.
   if (thread_->id != 0)
     engine.stopWhen([this] { return hub_->hasEnded() || (errandDue_ && now() > *errandDue_); });
 }
@@ -168,7 +171,8 @@ void NyDebugLoop::noteFailure(lua_State* lua, std::string_view message) {
 }
 
 void NyDebugLoop::lookAround(lua_State* script) {
-  // The script engine keeps no frame pointers, which the quicker way to read a stack needs.
+  // Use the slower way to read the stack. The faster one needs frame pointers, which Lua doesn't
+  // have.
   const void* addresses[200];
   const size_t count = HxDebugTraceback::unwind(addresses, std::size(addresses));
   auto places = placesOf(
@@ -221,7 +225,7 @@ Value NyDebugLoop::answer(const std::string& command, const Table& parameters) {
   const double level = parameters["level"].number();
   const Value& frame = frames_[level];
   if (command == "runLua") {
-    if (!inspector_) ScriptEngine::current();  // its scripts can see the globals
+    if (!inspector_) ScriptEngine::current();  // creates the engine, and with it the inspector
     const bool isScripts = level > scriptsBegin_ && level <= scriptsEnd_;
     return inspector_->answer("runLua", isScripts ? level - scriptsBegin_ : 0, parameters["code"]);
   }
@@ -267,7 +271,7 @@ bool NyDebugLoop::endsStep(lua_State* lua, lua_Debug* line) const {
   if (std::string_view(line->source) == "=engine") return false;
   if (*step_ == Step::into) return true;
   auto script = std::ranges::find(scripts_, lua);
-  if (script == scripts_.end()) return false;  // it was called since
+  if (script == scripts_.end()) return false;  // this coroutine began after the step
   lua_Debug deeper;
   return script != scripts_.begin() ||
          !lua_getstack(lua, *step_ == Step::out ? levels_ - 1 : levels_, &deeper);
@@ -289,7 +293,7 @@ void NyDebugLoop::reachLine(lua_State* lua, lua_Debug* line) {
   std::string reason = "breakpoint";
   if (breakpoint->code) {
     Values result{true, false};
-    isHalted_ = true;  // the code doesn't halt
+    isHalted_ = true;  // so that the condition itself can't halt
     run([&](auto&) {
       inspector_->lookAt({lua});
       result = inspector_->check(*breakpoint->code);
@@ -320,7 +324,8 @@ void NyDebugLoop::runCode(const std::string& code,
                                    .arguments = {inspector_->interactive(), code}});
   result.runUntilDone();
   if (result->isResolved()) {
-    // Nobody may be told as long as a promise's callback hangs, such as a script that has waited.
+    // Read the outcome directly. While a callback of a promise hangs, such as a halted script,
+    // callbacks for new promises might not be called.
     answer->set_value(result->outcome().message());
   } else {
     result

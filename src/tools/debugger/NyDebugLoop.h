@@ -1,9 +1,9 @@
 #pragma once
 
-// The debugger's part in each thread that it watches (see NyDebugger.h). A thread is halted when an
+// The part of the debugger that runs in each thread (see NyDebugger.h). A thread is halted when an
 // error is thrown, when a script reaches a breakpoint, when code asks for it, or when a developer
-// pauses it. It then waits right where it is, and answers what the hub asks, until it is told to go
-// on.
+// pauses it. A halted thread does nothing but answer the hub's requests, until it is told to
+// continue.
 
 #include <atomic>
 
@@ -18,11 +18,12 @@ namespace talvo {
 class NyDebugBottleneck;
 class NyDebugLoop;
 
-/// Where scripts halt.
+/// A line where scripts halt.
 struct Breakpoint {
   std::string chunkName;  ///< such as "Foo.lua"
-  double lineNumber = 0;  ///< as it was given
-  /// Runs among the variables there. Unless it gives something true, the script goes on.
+  double lineNumber = 0;  ///< from a request, so it may be any number
+  /// A condition, which can use the variables there. The script only halts if the result is true,
+  /// or if the condition fails.
   std::optional<std::string> code = {};
 
   bool isAt(const Breakpoint& other) const {
@@ -30,7 +31,7 @@ struct Breakpoint {
   }
 };
 
-/// A thread as all others know it. It may have ended.
+/// How other threads refer to a thread that is watched. The thread may have ended already.
 class DebuggedThread {
  public:
   DebuggedThread(unsigned id, Universe& universe);
@@ -39,10 +40,11 @@ class DebuggedThread {
   const std::string name;
   const std::function<std::string()> readStack;  ///< see Threads::stackReader
 
-  /// The thread runs the errand between two messages, or soon if it runs a script; at once while it
-  /// is halted.
+  /// Makes the thread run the errand: between two messages, soon if it is running a script, or at
+  /// once if it is halted.
   void send(Errand<NyDebugLoop> errand);
-  /// The same; the answer is that of the errand, if it is ever run.
+  /// Like `send`, but returns a future for the result of `work`. If the thread ends first, the
+  /// future throws an exception; `waitFor` handles that.
   template <class F>
   auto ask(F work) {
     using Answer = std::invoke_result_t<F&, NyDebugLoop&>;
@@ -59,38 +61,39 @@ class DebuggedThread {
 
 class NyDebugLoop final : public ModuleState, public ScriptWatcher {
  public:
-  /// The calling thread takes part until it ends.
+  /// Starts watching the calling thread. This ends with the thread.
   void begin(NyDebugBottleneck& hub, unsigned id);
-  /// So do its scripts.
+  /// Starts watching the thread's scripts.
   void watch(ScriptEngine& engine);
 
-  /// Waits until the thread may go on; a script's coroutine if that is what halts. Does nothing
-  /// while the thread is halted already. The main thread also goes on when a person stops its
-  /// script, or ends the program.
+  /// Halts the thread, and returns when it may continue. `script` is the coroutine that caused it,
+  /// if any. Does nothing if the thread is halted already. The main thread also continues when a
+  /// person stops its script or ends the program.
   void halt(std::string_view reason, lua_State* script = nullptr) noexcept;
-  /// The same for an error. As it makes its way through scripts and their callers it is told again.
+  /// Like `halt`, for an error that was thrown. This is called several times for the same error
+  /// while that passes through scripts and their callers, but halts only once.
   void haltAtError(std::string_view message, lua_State* script = nullptr) noexcept;
 
-  /// The frames as commands answer them, innermost first, without the debugger's own.
+  /// Returns the frames of a stack as commands do: innermost first, without those of the debugger.
   static Table framesOf(const Traceback& stack);
 
-  // Errands of the hub.
+  // Called by the hub's errands.
 
   void pause() noexcept { willPause_ = !isHalted_; }
   void goOn() noexcept { willPause_ = isHalted_ = false; }
-  /// Where a script halts again that goes on by a step: before its next line in any function, in
-  /// the same one or its callers, or in these alone.
+  /// Where a script halts again if it continues for one step only: before the next line in any
+  /// function (`into`), in the same function or its callers (`over`), or in its callers (`out`).
   enum class Step : uint8_t { into, over, out };
   void take(Step step) noexcept {
     goOn();
     step_ = step;
   }
-  /// The answer to a command about the halted thread, such as "stack".
+  /// Returns the answer to a command about the halted thread, such as "stack".
   PlainValues inspect(const std::string& command, const PlainValues& parameters);
   void setBreakpoints(std::vector<Breakpoint> breakpoints);
-  /// Gives how many functions have that line.
+  /// Sets or removes a breakpoint, and returns how many functions have code on its line.
   int setClearBreakpoint(bool isSet, const Breakpoint& breakpoint);
-  /// Runs what a developer has typed; what it prints comes once it is done.
+  /// Runs code that a developer has typed. When it has finished, `answer` gets what it printed.
   void runCode(const std::string& code, std::shared_ptr<std::promise<std::string>> answer);
 
   void letGo() override { frames_ = {}; }
@@ -110,7 +113,7 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
   void lookAround(lua_State* script);
   Value answer(const std::string& command, const Table& parameters);
 
-  std::shared_ptr<DebuggedThread> thread_;  // null for one that the debugger doesn't watch
+  std::shared_ptr<DebuggedThread> thread_;  // null if the debugger doesn't watch this thread
   NyDebugBottleneck* hub_ = nullptr;
   ScriptEngine* engine_ = nullptr;  // once the thread runs scripts
   std::optional<NyDebugInspector> inspector_;
@@ -119,18 +122,18 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
 
   bool willPause_ = false;
   bool isRunningCode_ = false;
-  std::optional<double> errandDue_;             // when what a developer runs is stopped
-  std::pair<uint64_t, std::string> lastError_;  // after how many messages, and its text
+  std::optional<double> errandDue_;             // when a developer's code is stopped
+  std::pair<uint64_t, std::string> lastError_;  // the number of messages before it, and its text
 
   bool isHalted_ = false;
   std::string reason_;
   Table frames_;             // all, the innermost first
-  size_t scriptsBegin_ = 0;  // which of them are scripts'
+  size_t scriptsBegin_ = 0;  // the scripts' frames among them
   size_t scriptsEnd_ = 0;
 
-  std::optional<Step> step_;         // on its way
-  std::vector<lua_State*> scripts_;  // the coroutines that ran when it began, the innermost first
-  int levels_ = 0;                   // of the innermost
+  std::optional<Step> step_;         // while a script continues for one step
+  std::vector<lua_State*> scripts_;  // those running when the step began, innermost first
+  int levels_ = 0;                   // stack depth of the innermost one
 };
 
 }  // namespace talvo

@@ -1,7 +1,7 @@
 #pragma once
 
-// How the debugger's hub and the threads that it watches reach one another. They can't use the
-// mailboxes of universes: a thread that is halted waits right where it is.
+// Queues for messages between the debugger's hub and the threads that it watches. The mailboxes of
+// universes don't serve here, because a halted thread doesn't read its mailbox.
 
 #include <algorithm>
 #include <chrono>
@@ -17,7 +17,7 @@ namespace talvo {
 template <class T>
 class TransitQueue {
  public:
-  /// Drops the thing if the queue has closed.
+  /// Adds a thing to the queue, or drops it if the queue is closed.
   void enqueue(T thing) {
     std::scoped_lock lock(mutex_);
     if (isClosed_) return;
@@ -25,13 +25,13 @@ class TransitQueue {
     hasCome_.notify_one();
   }
 
-  /// The oldest, once there is one.
+  /// Waits until the queue has anything, and takes out the oldest.
   T dequeue() {
     std::unique_lock lock(mutex_);
     hasCome_.wait(lock, [this] { return !things_.empty(); });
     return take();
   }
-  /// Nothing when none comes within so many seconds.
+  /// Like `dequeue()`, but returns std::nullopt if nothing comes within this time.
   std::optional<T> dequeue(double seconds) {
     std::unique_lock lock(mutex_);
     if (!hasCome_.wait_for(lock, std::chrono::duration<double>(seconds),
@@ -40,7 +40,7 @@ class TransitQueue {
     return take();
   }
 
-  /// Nobody will take anything any more.
+  /// Drops everything in the queue, and all that is added later.
   void close() {
     std::unique_lock lock(mutex_);
     isClosed_ = true;
@@ -61,11 +61,12 @@ class TransitQueue {
   bool isClosed_ = false;
 };
 
-/// What one thread has another do. It may carry whatever threads can share.
+/// A function that one thread makes another run. It may only contain values that threads can share.
 template <class Owner>
 using Errand = std::function<void(Owner&)>;
 
-/// The answer to an errand; nothing when it doesn't come within so many seconds, or never can.
+/// Waits for the result of an errand. Returns std::nullopt if it doesn't come within this time, or
+/// can't come because the thread has ended.
 template <class T>
 std::optional<T> waitFor(std::future<T> answer, double seconds) {
   constexpr double kLongest = 1e6;  // an endless time would overflow the clock

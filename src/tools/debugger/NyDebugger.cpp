@@ -21,7 +21,7 @@ std::string makeToken(Process& process) {
   return LkStringUtils::convertToHex(bytes);
 }
 
-/// Takes as long for a wrong token as for the right one.
+/// Compares two texts. The time that it takes doesn't show how much of a wrong token is right.
 bool isEqual(std::string_view a, std::string_view b) {
   if (a.size() != b.size()) return false;
   unsigned char difference = 0;
@@ -30,13 +30,14 @@ bool isEqual(std::string_view a, std::string_view b) {
 }
 
 constexpr const char* kHeader = "Authorization";
-constexpr double kPatience = 2;    // seconds that a debugger has to answer
-constexpr size_t kMost = 1 << 24;  // bytes of what it answers
+constexpr double kPatience = 2;    // seconds to wait for a debugger's answer
+constexpr size_t kMost = 1 << 24;  // maximum size of its answers, in bytes
 constexpr double kPause = 1;       // seconds before it is asked for a command again
 
 using HttpEvent = HxHttpClientImp_native::Event;
 
-/// What came, once it is known: a text, or nothing if none can come.
+/// Returns the text of an answer, or std::nullopt for an event that isn't the end of the request.
+/// The text is std::nullopt if the request failed.
 std::optional<std::optional<std::string>> textOf(const HttpEvent& event) {
   if (std::holds_alternative<HxHttpClientImp_native::Progress>(event)) return std::nullopt;
   auto* response = std::get_if<HttpResponse>(&event);
@@ -44,7 +45,8 @@ std::optional<std::optional<std::string>> textOf(const HttpEvent& event) {
   return std::string(response->body.view());
 }
 
-/// A service of a process, for those who end first.
+/// Returns a pointer to a service of a process. It doesn't keep the service alive, so it may only
+/// be used while the process exists.
 template <class I>
 std::shared_ptr<I> share(const Process& process) {
   return {std::shared_ptr<void>(), &process.use<I>()};
@@ -90,7 +92,7 @@ NyDebugger::NyDebugger(Process& process, const Table& settings)
   if (server_)
     process.print("Debugger: curl -sH @'" + tokenFile_ + "' " + server_->url() +
                   "/listThreads.json");
-  // It was left on, and nobody would know why the app stands still.
+  // Remind people of this setting, which is stored. Otherwise they would wonder why the app halts.
   if (hub_.breakOnThrow) process.print("Threads halt at errors; /toggleBreakOnThrow ends that");
 }
 
@@ -102,7 +104,7 @@ NyDebugger::~NyDebugger() {
   try {
     process_.use<Files>().remove(tokenFile_);
   } catch (const Error&) {
-    // It is of no use to anybody.
+    // A file with an old token does no harm.
   }
 }
 
@@ -115,7 +117,7 @@ void NyDebugger::keepToken() const {
   if (!file->publish(tokenFile_)) throw Error("Somebody else has made " + tokenFile_);
 }
 
-// Being asked.
+// Answering requests.
 
 std::unique_ptr<HttpServer> NyDebugger::serve(const Table& settings) {
   if (settings["activeDebugger"].isTrue()) return nullptr;
@@ -160,7 +162,7 @@ void NyDebugger::runHub(const std::optional<std::string>& url) {
   log().info("Shutdown");
 }
 
-// Asking.
+// Asking another debugger.
 
 std::optional<std::string> NyDebugger::trusted(std::optional<std::string> text) const {
   const std::string first = "-- " + token_ + "\n";
@@ -198,7 +200,7 @@ void NyDebugger::askForCommand(std::optional<std::string> lastAnswer) {
   });
 }
 
-// What threads tell.
+// Called by the app's threads.
 
 void NyDebugger::halt(std::string_view reason) {
   if (hub_.breakOnHalt) Universe::current().state<NyDebugLoop>().halt(reason);

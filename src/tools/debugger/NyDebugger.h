@@ -1,16 +1,16 @@
 #pragma once
 
-// A debugger for the running app: which threads there are and what each does, where an error comes
-// from, and what scripts have in their variables. It answers HTTP on this machine; `curl` is
-// enough.
+// A debugger for the running app. It shows which threads there are and what each does, where an
+// error comes from, and the variables of scripts. It answers HTTP requests on this machine, so
+// `curl` is enough to use it.
 //
 //   /listThreads.json             the threads, with their names and ids
-//   /takeProfilingSample          notes where each thread is just now, also one that hangs
-//   /listProfilerSamples.json     what was noted
+//   /takeProfilingSample          records the stack of each thread, even if it hangs
+//   /listProfilerSamples.json     the recorded stacks
 //   /toggleBreakOnThrow           a thread halts wherever an error is thrown
-//   /traceback.json?thread=2      where the halted thread is
-//   /stack.json?level=1           the variables of a script there
-//   /runLua?code=x                runs among them
+//   /traceback.json?thread=2      the stack of the halted thread
+//   /stack.json?level=1           the variables of a script, in this frame of the stack
+//   /runLua?code=x                runs code that can use them
 //   /continue?thread=2
 //   /continue?step=Over           to the next line; Into enters functions, Out leaves one
 //   /setClearBreakpoint?chunkName=Foo.lua&lineNumber=3&set=1&code=return+x+>+3
@@ -19,17 +19,18 @@
 // (All commands are in NyDebugBottleneck_commands.cpp.)
 //
 // To switch it on, put `ObDebugger.port = 8907` into config.lua in the folder that `--data` names,
-// or in ~/.local/share/talvo. At its start the program then tells how to ask it with `curl`.
+// or in ~/.local/share/talvo. When the program starts, it prints how to call the debugger with
+// `curl`.
 //
-// Who reaches it can do whatever the app can. So it is off without that line, and never there in a
-// build for customers. Each request carries a token that is new at each start and lies in a file
-// that only the user can read: as the header "Authorization: Bearer TOKEN", which is what the file
-// holds, or as the first part of the path.
+// Whoever can send it requests can do all that the app can. So it is off by default, and never runs
+// in a build for customers. Each request needs a token, which is new at each start. The program
+// writes the header with the token, "Authorization: Bearer TOKEN", to a file that only the user can
+// read. The token can also be the first part of a request's path.
 //
-// A debugger with windows may wait at port 19570, or at the address ObDebugger.ostrelUrl. The app
-// asks it for breakpoints and scripts, and for all commands if ObDebugger.activeDebugger is true.
-// What it answers counts only if its first line is "-- TOKEN". The app never sends the token, and
-// asks no other machine.
+// A debugger with a user interface can wait for the app at port 19570, or at the address
+// ObDebugger.ostrelUrl of the configuration. The app asks it for breakpoints and scripts, and for
+// all commands if ObDebugger.activeDebugger is true. Answers are ignored if their first line isn't
+// "-- TOKEN". The app never sends the token, and asks no other machine.
 
 #include <thread>
 
@@ -42,14 +43,15 @@ namespace talvo {
 
 class NyDebugger final : public HostDebugger {
  public:
-  /// Null unless the configuration asks for it. Called on the main thread before any other begins;
-  /// the debugger outlives all threads of the process.
+  /// Starts the debugger. Returns null if the configuration doesn't ask for it, or if it can't
+  /// start. Has to be called on the main thread before other threads start, and the debugger has to
+  /// outlive them all.
   static std::unique_ptr<NyDebugger> start(Process& process);
-  /// Raises an Error when the port is taken, or the token's file can't be written.
+  /// Raises an Error if the port is taken, or the file with the token can't be written.
   NyDebugger(Process& process, const Table& settings);
   ~NyDebugger() override;
 
-  /// 0 when it is the app that asks.
+  /// The port at which the debugger answers. 0 if it asks another debugger for commands instead.
   uint16_t port() const { return server_ ? server_->port() : 0; }
 
   void halt(std::string_view reason) override;
@@ -63,7 +65,8 @@ class NyDebugger final : public HostDebugger {
   bool hasToken(const HttpRequest& request) const;
   void receive(HttpRequest request, HttpAnswer answer);
   std::optional<std::string> fetch(const std::string& url);
-  /// The rest of an answer that has the token.
+  /// Returns an answer without its first line. Returns std::nullopt if this line doesn't have the
+  /// token.
   std::optional<std::string> trusted(std::optional<std::string> text) const;
   void runHub(const std::optional<std::string>& url);
   void askForCommand(std::optional<std::string> lastAnswer);
@@ -71,9 +74,9 @@ class NyDebugger final : public HostDebugger {
   Process& process_;
   const std::string token_;
   const std::string tokenFile_;
-  Process own_;                               // the hub's
-  TransitQueue<std::function<void()>> work_;  // for the hub's thread
-  CurlHttp http_;  // also its own, since a thread of the app may be halted within the app's
+  Process own_;                               // for the hub
+  TransitQueue<std::function<void()>> work_;  // to be done on the hub's thread
+  CurlHttp http_;  // not the app's: a thread may be halted while it uses that
   std::unique_ptr<HttpServer> server_;
   NyDebugBottleneck hub_;
   std::atomic<unsigned> threadCount_ = 0;

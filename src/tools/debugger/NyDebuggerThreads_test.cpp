@@ -1,4 +1,4 @@
-// An app of real threads, and a developer who looks into it over HTTP.
+// Tests with an app that has real threads, and a developer who uses the debugger over HTTP.
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
@@ -33,13 +33,13 @@ std::string textOf(const std::string& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-/// The app keeps it as the header that `curl` needs.
+/// Returns the token. The app's file has the whole header, as `curl` needs it.
 std::string tokenOf(const OwnFolder& folder) {
   const std::string header = textOf(folder.path + "/debugger-token");
   return header.substr(header.rfind(' ') + 1);
 }
 
-/// The process, as the program `talvo` makes it.
+/// A process with a debugger, as the program `talvo` creates it.
 class App {
  public:
   explicit App(const std::string& folder, const std::string& configuration, bool distribution)
@@ -67,7 +67,7 @@ class App {
     for (auto& mailbox : mailboxes_) mailbox->post(Message());
   }
 
-  /// Starts a thread that does this first. It ends with the app.
+  /// Starts a thread that begins by calling `work`. The thread ends with the app.
   void start(std::string name, std::function<void()> work) {
     threads_.start(
         std::move(name),
@@ -103,7 +103,7 @@ class App {
 
 class NyDebuggerThreads : public testing::Test {
  protected:
-  /// What the debugger answers; the status if that isn't 200.
+  /// Sends a command to the debugger. Returns the answer, or the HTTP status if that isn't 200.
   std::string ask(const std::string& command, std::optional<std::string> token = std::nullopt,
                   std::string body = "") {
     TransitQueue<std::string> answers;
@@ -121,7 +121,7 @@ class NyDebuggerThreads : public testing::Test {
     });
     return answers.dequeue();
   }
-  /// Asks until the answer has that in it.
+  /// Repeats the command until the answer contains `expected`.
   std::string askUntil(const std::string& command, const std::string& expected) {
     std::string answer;
     for (int i = 0; i < 100000 && answer.find(expected) == answer.npos; i++) answer = ask(command);
@@ -137,7 +137,7 @@ class NyDebuggerThreads : public testing::Test {
   const OwnFolder folder{testing::TempDir() + "talvo-debugger-XXXXXX"};
   CurlHttp http{std::make_shared<LinuxFiles>(folder.path), folder.path};
   uint16_t port = 0;
-  std::atomic<bool> mayGoOn = false;  // what hangs
+  std::atomic<bool> mayGoOn = false;  // ends the function `hang`
   std::optional<App> app;
 };
 
@@ -197,7 +197,7 @@ TEST_F(NyDebuggerThreads, ABadWriteHaltsTheStoreWhereTheErrorIsMade) {
               HasSubstr("Can't get traceback.  Thread 1 is not currently halted."));
 }
 
-/// Hangs until it is told to go on.
+/// Blocks the thread until `mayGoOn` is true.
 constexpr int kLineOfHang = __LINE__ + 2;
 void hang(const std::atomic<bool>& mayGoOn) {
   while (!mayGoOn) std::this_thread::yield();
@@ -210,7 +210,7 @@ TEST_F(NyDebuggerThreads, ASampleTellsWhereAThreadHangs) {
   askUntil("/listThreads.json", "main");
   askUntil("/listThreads.json", "worker");
   std::string samples;
-  // Each thread answers once it is there.
+  // Take samples until each of the threads has started.
   while (samples.find(R"("name":"hang")") == samples.npos ||
          samples.find(R"("name":"main")") == samples.npos) {
     ask("/takeProfilingSample");
@@ -236,7 +236,7 @@ TEST_F(NyDebuggerThreads, ThreadsPauseAndGoOn) {
   EXPECT_THAT(ask("/continue.json?thread=1"), HasSubstr("ok"));
   EXPECT_THAT(ask("/listThreads.json"), HasSubstr(R"("halted":true,"id":0)"));
   EXPECT_THAT(ask("/listThreads.json"), HasSubstr(R"("halted":false,"id":1)"));
-  // The app ends all the same.
+  // The app can end while a thread is halted.
 }
 
 TEST_F(NyDebuggerThreads, CodeCanAskToHalt) {
@@ -275,7 +275,7 @@ TEST_F(NyDebuggerThreads, ToldWhatIsWrong) {
   EXPECT_EQ(ask("/resource/help.css"), "p {}");
 }
 
-/// Runs a script on a thread of its own, as soon as a developer is ready.
+/// Runs a script on a thread of its own, as soon as the test allows it.
 struct ScriptOnThread {
   ScriptOnThread(App& app, const std::string& name, std::string text,
                  std::function<bool()> isStopped = nullptr) {
@@ -399,7 +399,7 @@ TEST_F(NyDebuggerThreads, AnythingCanBeAskedOfAnyScript) {
       EXPECT_THAT(ask(asked), HasSubstr("message")) << asked;
     }
   }
-  // The app ends all the same.
+  // The app can end whatever the threads do now.
 }
 
 TEST_F(NyDebuggerThreads, ShowsWhatATableHolds) {
@@ -441,8 +441,8 @@ return isWell, reason)");
   askUntil("/listThreads.json", R"("halted":true)");
   std::string frames = ask("/traceback.json");
   EXPECT_THAT(frames, HasSubstr(R"([{"chunk":"Fails.lua","currentline":3,)"));
-  EXPECT_THAT(frames, HasSubstr(R"({"chunk":"Fails.lua","currentline":5,)"));  // who called pcall
-  EXPECT_THAT(frames, HasSubstr(R"("name":"App::start::lambda")"));            // and the script
+  EXPECT_THAT(frames, HasSubstr(R"({"chunk":"Fails.lua","currentline":5,)"));  // called pcall
+  EXPECT_THAT(frames, HasSubstr(R"("name":"App::start::lambda")"));            // ran the script
   EXPECT_THAT(ask("/runLua?code=return+name"), HasSubstr("Norway"));
   ask("/continue");
   EXPECT_THAT(script.outcome(), HasSubstr("data, false, Fails.lua:3: attempt to index"));
@@ -462,7 +462,7 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
   EXPECT_THAT(ask(run + "print(2)"), HasSubstr(R"("value":"-- 1\n\n-- 2")"));
   EXPECT_THAT(ask(run + "if"), HasSubstr("interactive code:1: "));
   EXPECT_THAT(ask(run + "%1BLua"), HasSubstr("A precompiled script isn't run"));
-  EXPECT_THAT(ask("/runMainThreadCode?code=a"),  // on the main one
+  EXPECT_THAT(ask("/runMainThreadCode?code=a"),  // without a name, it runs on the main thread
               HasSubstr("undefined global variable a"));
   EXPECT_THAT(ask(run + "1&timeout=0"), HasSubstr("Timeout must be positive: 0"));
   EXPECT_THAT(ask("/runMainThreadCode?code=1&universe=x"), HasSubstr("Universe x not found!"));
@@ -470,7 +470,7 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
       ask("/runMainThreadCode"),
       HasSubstr("Missing required string parameter 'code' for command 'runMainThreadCode'"));
 
-  // Also while a script hangs.
+  // Code also runs while a script on the same thread hangs.
   for (std::string name : {"Busy.lua", "Waited.lua"}) {
     ScriptOnThread busy(*app, name,
                         std::string(name == "Waited.lua" ? "wait(afterDelayP(0.01)) " : "") +
@@ -487,10 +487,10 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
   }
   EXPECT_THAT(ask(run + "while+true+do+end&timeout=0.01"),
               HasSubstr("Code runner timed out for: worker"));
-  // The app ends all the same.
+  // The app can end while this code still runs.
 }
 
-/// A program that listens where the app looks for a debugger.
+/// A debugger that listens at the port where the app looks for one.
 struct Listener {
   explicit Listener(HttpHandler handler) : server(0, std::move(handler)) {}
   std::string configuration(const std::string& more = "") const {
@@ -522,7 +522,8 @@ TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
   }
   EXPECT_EQ(requests, 2);
 
-  // It asks only what is surely this machine, though 127.1 is as well.
+  // The app only uses addresses that it knows to be this machine. 127.1 is one too, but isn't
+  // recognised.
   std::string configuration = listener.configuration();
   startApp(configuration.replace(configuration.find("127.0.0.1"), 9, "127.1"));
   EXPECT_EQ(ScriptOnThread(*app, "Loop.lua", kLoop).outcome(), "data, 1 2 3 4 5 6");

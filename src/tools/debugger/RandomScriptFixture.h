@@ -1,6 +1,6 @@
 #pragma once
 
-// Scripts put together at random, as hostile as the language allows. Most can be compiled.
+// Makes random scripts that try to break the engine that runs them. Most can be compiled.
 
 #include <map>
 #include <random>
@@ -22,8 +22,9 @@ class RandomScript {
   }
 
  private:
-  // Statements, expressions, functions, numbers, texts and names, between bars. `$E` stands for any
-  // expression, and so on. The first two of each hold no others.
+  // Forms of statements, expressions, functions, numbers, texts and names, separated by "|". In a
+  // form, `$E` stands for any expression, `$S` for any statement, and so on. The first two forms of
+  // each list contain no others, so that a script comes to an end.
   static constexpr const char* kStatements =
       "a = 1|b = a|$V = $E|$V[$E] = $E|local $V, $V = $E, $E|print($E, $E)|wait($E)|$S $S|$S $S $S|"
       "local function $V($V, ...) $S return $E end|do return $E end|error($E, $N)|pcall($F, $E)|"

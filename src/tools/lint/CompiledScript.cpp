@@ -9,8 +9,8 @@ namespace talvo {
 
 namespace {
 
-/// Reads what the engine writes of a compiled script. It comes from this process, in its own
-/// layout.
+/// Reads the precompiled form of a script, as `lua_dump` writes it. It was written by this process,
+/// so numbers have their native size and byte order.
 class Reader {
  public:
   explicit Reader(std::string_view bytes) : rest_(bytes) { rest_.remove_prefix(kHeaderSize); }
@@ -25,7 +25,8 @@ class Reader {
     f.varargFlags = take<uint8_t>();
     take<uint8_t>();  // the size of its stack
     f.code = list([&] { return Instruction::of(take<uint32_t>()); });
-    // Behind some a mere number follows: where the values go in a list of many thousands.
+    // A SETLIST for a list of many thousands of elements is followed by a number, which isn't an
+    // instruction.
     for (size_t i = 1; i < f.code.size(); i++)
       if (f.code[i - 1].opcode == Opcode::SETLIST && f.code[i - 1].C == 0)
         f.code[i] = {Opcode::CLOSE, 0, 0, 0, 0};
@@ -87,7 +88,7 @@ int append(lua_State*, const void* bytes, size_t size, void* text) {
   return 0;
 }
 
-/// Of the function that `push` puts on the engine's stack.
+/// Describes the function that `push` puts on Lua's stack.
 FunctionDescription describeTop(const auto& push) {
   std::string compiled;
   ScriptValues::protect(ScriptEngine::current().state(), [&](lua_State* lua) {
@@ -105,7 +106,7 @@ Instruction Instruction::of(uint32_t word) {
 }
 
 int FunctionDescription::lineOf(const Local& local) const {
-  // Behind the instruction that makes a function stands one for each of its upvalues.
+  // The instruction that creates a function is followed by one for each of its upvalues.
   int made = local.startpc - 1;
   const int first = std::max(made - LUAI_MAXUPVALUES, 0);
   while (made > first &&

@@ -1,14 +1,14 @@
 #pragma once
 
-// What a script looks like once it's compiled: its functions, each with its instructions, locals
-// and constants. Tools read here what a script would do, without running it.
+// The compiled form of a script: its functions, each with its instructions, locals and constants.
+// Tools use it to find out what a script would do, without running it.
 //
 //   auto main = CompiledScript::describe({.text = "return x + 1", .name = "Foo.lua"});
 //   main.code[0].opcode == Opcode::GETGLOBAL
 //
-// Instructions are counted as the engine counts them: a local is live from `startpc` up to, not
-// including, `endpc`, both from 0. A position is one more than that, and so is the position of a
-// local whose value the instruction there makes.
+// Lua counts instructions from 0: a local is live from `startpc` up to, but not including, `endpc`.
+// A position counts them from 1. So a local's `startpc` is also the position of the instruction
+// that made its value.
 
 #include <string>
 #include <vector>
@@ -61,7 +61,7 @@ enum class Opcode : uint8_t {
 struct Instruction {
   Opcode opcode;
   int A, B, C, Bx;
-  /// As the engine keeps it.
+  /// The instruction as Lua encodes it.
   uint32_t word() const { return uint32_t(opcode) | uint32_t(A) << 6 | uint32_t(Bx) << 14; }
   static Instruction of(uint32_t word);
 };
@@ -73,28 +73,32 @@ struct FunctionDescription {
   };
 
   std::vector<Instruction> code;
-  std::vector<int> lines;  ///< of the instructions
+  std::vector<int> lines;  ///< the line of each instruction
   std::vector<Local> locals;
   std::vector<Value> constants;
-  std::vector<FunctionDescription> functions;  ///< those directly in this one
+  std::vector<FunctionDescription> functions;  ///< those defined directly in this one
   int upvalueCount = 0;
   int numParams = 0;
-  int varargFlags = 0;  ///< those of the engine; 0 if it doesn't take `...`
+  int varargFlags = 0;  ///< Lua's flags; 0 if the function doesn't take `...`
   int lineDefined = 0;  ///< 0 for the script itself
   int lastlineDefined = 0;
 
-  /// The line at a position, or that of the function where there is none.
+  /// Returns the line of the instruction at a position, or the function's first line if there is
+  /// none.
   int lineAt(int position) const {
     return position > 0 && position <= int(lines.size()) ? lines[position - 1] : lineDefined;
   }
-  /// Where a local begins. One without a value has no instruction; the next is the nearest. A
-  /// function is made at its end, and begins at its first line.
+  /// Returns the line on which a local is declared. If it has no value, no instruction belongs to
+  /// it, and this is the line of the next instruction. If it is a function, this is the function's
+  /// first line.
   int lineOf(const Local& local) const;
-  /// A hidden local `arg` follows the parameters, as in all functions that take `...`.
+  /// Returns whether a hidden local `arg` follows the parameters. Lua adds it to all functions that
+  /// take `...`, but not to the script itself.
   bool hasArg() const { return varargFlags & 1; }
   int parameterCount() const { return numParams + hasArg(); }
   bool isHidden(size_t local) const { return hasArg() && int(local) == numParams; }
-  /// What an instruction's operand B or C names when it isn't a register.
+  /// Returns the constant that an instruction's operand B or C refers to, or null if it refers to a
+  /// register.
   const Value* constantOf(int operand) const {
     return operand >= kFirstConstant ? &constants.at(operand - kFirstConstant) : nullptr;
   }
@@ -103,12 +107,13 @@ struct FunctionDescription {
 
 namespace CompiledScript {
 
-/// Raises the compiler's message as an Error.
+/// Compiles a script, and describes its main function. Raises an Error with the compiler's message
+/// if the script can't be compiled.
 FunctionDescription describe(const Script& script);
-/// The same for a function of a running script.
+/// Describes a function of a running script.
 FunctionDescription describe(const Function& function);
 
-/// Whether a file or chunk of that name holds a module.
+/// Returns whether a file or chunk of this name has code: Lua or C++.
 bool isModuleFile(std::string_view name);
 
 }  // namespace CompiledScript

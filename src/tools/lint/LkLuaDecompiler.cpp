@@ -75,7 +75,7 @@ ScriptWarnings findBy(const Script& script) {
   return warnings;
 }
 
-// What scripts get.
+// Conversions for scripts.
 
 Table tableOf(const ScriptWarnings& warnings) {
   Table list;

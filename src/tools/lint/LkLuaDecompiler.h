@@ -1,24 +1,25 @@
 #pragma once
 
-// Finds faults in scripts without running them: it reads what they were compiled to, and makes no
-// source of it. `talvo lint FILE` tells people what it finds; tools written as scripts ask the
-// module `LkLuaDecompiler`:
+// Finds faults in scripts without running them: it examines their compiled form. (It doesn't turn
+// that back into source text.) `talvo lint FILE` prints the faults for people. Tools written as
+// scripts use the module `LkLuaDecompiler`:
 //
 //   require "LkLuaDecompiler"
 //   for _, warning in ipairs(LkLuaDecompiler.findWarningsInLuaSource(text)) do
 //     print(warning.line, warning.kind, warning.name)
 //   end
 //
-// kind            what it is about
-// "global"        a global that nobody declares (UndeclaredGlobals.h)
-// "unusedglobal"  a module that is asked for and never used
-// "reqdotlua"     `require` with the name of a file
+// The kinds of warnings:
+//
+// "global"        a global that isn't declared (UndeclaredGlobals.h)
+// "unusedglobal"  a module that is required, or a global declared, but never used
+// "reqdotlua"     `require` with a file's name, such as "X.lua"
 // "notequals"     `not a == 1` (NotEqualsBugs.h)
-// "local", "parameter", "loop-local"   nobody reads it (UnusedLocals.h)
+// "local", "parameter", "loop-local"   a variable that is never read (UnusedLocals.h)
 // "shadow"        a local that hides another (ShadowLocals.h)
 //
-// getFunctionDescription(f) tells what a function was compiled to, and crackInstructions(its code)
-// what its instructions are (CompiledScript.h).
+// getFunctionDescription(f) returns the compiled form of a function, and crackInstructions(code)
+// decodes its instructions (CompiledScript.h).
 
 #include "tools/lint/ScriptWarning.h"
 #include "tools/lint/UndeclaredGlobals.h"
@@ -29,18 +30,18 @@ class ModuleRegistry;
 
 namespace LkLuaDecompiler {
 
-/// Whether every script may use the global.
+/// Returns whether scripts may use this global without declaring it.
 bool canOmitDeclaration(std::string_view name);
 
-// A script that can't be compiled raises the reason as an Error.
+// These raise an Error if the script can't be compiled.
 
-/// What surely is a mistake: the kinds down to "notequals".
+/// Finds what is surely a mistake: the kinds "global", "unusedglobal", "reqdotlua" and "notequals".
 ScriptWarnings findSeriousWarningsInLuaSource(
     const Script& script, const UndeclaredGlobals::IsAllowed& isAllowed = canOmitDeclaration);
-/// The others.
+/// Finds the other kinds: variables that are never read, or that hide others.
 ScriptWarnings findWarningsInLuaSource(const Script& script);
 
-/// What a warning says to people.
+/// Returns a warning's message for people, without the file and line.
 std::string describe(const ScriptWarning& warning);
 
 void addTo(ModuleRegistry& registry);

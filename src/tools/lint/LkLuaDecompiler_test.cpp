@@ -16,7 +16,7 @@ class LkLuaDecompilerTest : public sim::Simulated {
  protected:
   LkLuaDecompilerTest() { ToolsModules::addTo(device.process().modules()); }
 
-  /// Each as "line kind name".
+  /// Returns each warning as "line kind name".
   static std::vector<std::string> warningsIn(const std::string& text) {
     const Script script{text, "Test.lua"};
     std::vector<std::string> found;
@@ -61,7 +61,7 @@ TEST_F(LkLuaDecompilerTest, FindsFaultsWithTheirLines) {
       {"local a = not print()\nlocal b = 1 + #print()", {"1 local a", "2 local b"}},
       {"local a\nlocal function f()\nreturn a end", {"2 local f"}},
       {"return function(...) return ... end, function(...) local arg = {...} return arg end", {}},
-      // A table that was only filled; what others see of it counts as use.
+      // A table that is only filled is unused. It counts as used if others can see it.
       {"local t = {1, {}}\nt.x = 1", {"1 local t"}},
       {"local a, b = {}, {} a.x = b", {"1 local a"}},
       {"for _ in pairs({}) do end local t = {} t.x = 1", {"1 local t"}},

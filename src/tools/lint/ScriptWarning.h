@@ -1,6 +1,7 @@
 #pragma once
 
-// What the passes find in a script: UndeclaredGlobals, UnusedLocals, ShadowLocals, NotEqualsBugs.
+// A fault in a script, found by one of the passes: UndeclaredGlobals, UnusedLocals, ShadowLocals,
+// NotEqualsBugs.
 
 #include <string>
 #include <vector>
@@ -9,12 +10,13 @@ namespace talvo {
 
 struct ScriptWarning {
   const char* kind;
-  std::string name;  ///< what it's about; empty for "notequals"
+  std::string name;  ///< of the variable or module; empty for "notequals"
   int line;
 };
 using ScriptWarnings = std::vector<ScriptWarning>;
 
-/// Locals of these names are never reported: those that loops need, and one that nobody wants.
+/// Returns whether locals of this name are never reported: the hidden ones of loops, and `_`, which
+/// stands for a value that isn't needed.
 inline bool isIgnoredLocal(std::string_view name) {
   return name.starts_with("(for ") || name == "_";
 }

@@ -36,11 +36,11 @@ class Pass {
   };
   using Declarations = std::map<std::string, Declaration>;
 
-  /// What the function's calls of `declare` and `require` name. A call whose result is kept uses
-  /// it.
+  /// Returns the names that the function declares, by calling `declare` or `require`. If the result
+  /// of the call is used, the name counts as used.
   Declarations declarationsOf(const FunctionDescription& f) {
     Declarations declarations;
-    std::optional<int> called;  // the register of the function that is going to be called
+    std::optional<int> called;  // the register that holds `declare` or `require`
     bool isRequired = false;
     std::vector<std::string> names;
     for (size_t i = 0; i < f.code.size(); i++) {
@@ -78,7 +78,7 @@ class Pass {
 
   UndeclaredGlobals& found_;
   const UndeclaredGlobals::IsAllowed& isAllowed_;
-  std::vector<Declarations> declared_;  // of the functions around, the outermost first
+  std::vector<Declarations> declared_;  // of the enclosing functions, outermost first
 };
 
 }  // namespace

@@ -1,7 +1,7 @@
 #pragma once
 
-// Finds globals that a script uses and nobody declares, and modules that it asks for and never
-// uses. `require "X"` declares X, and so does `declare "x"`.
+// Finds globals that a script uses but doesn't declare, and modules that it requires but never
+// uses. Both `require "X"` and `declare "X"` declare the global X.
 
 #include <functional>
 #include <map>
@@ -13,11 +13,12 @@ namespace talvo {
 
 struct UndeclaredGlobals {
   std::map<std::string, int> globals;  ///< with the line where each is first used
-  ScriptWarnings reqdotlua;            ///< modules that are asked for by the name of their file
-  ScriptWarnings unusedglobal;         ///< declared, and never used
+  ScriptWarnings reqdotlua;            ///< modules required by their file's name, such as "X.lua"
+  ScriptWarnings unusedglobal;         ///< names that are required or declared, but never used
 
   using IsAllowed = std::function<bool(const std::string& name)>;
-  /// What the script itself sets at its top is declared too, unless the configuration's
+  /// Examines a script. The globals that `isAllowed` accepts need no declaration. Neither do those
+  /// that the script itself sets outside its functions, unless the configuration's
   /// `linter.allowTopLevelGlobals` is false.
   static UndeclaredGlobals in(const FunctionDescription& script, const IsAllowed& isAllowed);
 };

@@ -23,7 +23,8 @@ class Pass {
   std::vector<bool> isRead;  // for each local
 
  private:
-  /// Finds the locals that the registers hold now. They begin in their order; the last ends first.
+  /// Finds out which local each register holds at this instruction. Locals begin in the order of
+  /// the list, and the last one ends first.
   void look() {
     const size_t known = next_, held = registers_.size();
     while (!registers_.empty() && f_.locals[registers_.back()].endpc < position_)
@@ -32,7 +33,7 @@ class Pass {
     for (; next_ < f_.locals.size() && f_.locals[next_].startpc <= position_; next_++)
       if (f_.locals[next_].endpc >= position_) registers_.push_back(next_);
     if (next_ == known && !hasEnded) return;
-    // A table that was made before its local began.
+    // A table is created in the register before its local begins.
     for (size_t i = 0; i < std::min(registers_.size(), madeTables_.size()); i++)
       if (madeTables_[i]) isOurs_[registers_[i]] = true;
     madeTables_.clear();
@@ -41,21 +42,24 @@ class Pass {
   void read(int index) {
     if (index < 0 || index >= int(registers_.size())) return;
     const size_t local = registers_[index];
-    // What computes a local's first value may use its register before.
+    // The instruction that computes the local's first value may read its register. That isn't a
+    // use.
     if (f_.locals[local].startpc != position_) isRead[local] = true;
   }
 
-  /// The register gets a table that this function makes, or something else.
+  /// Records that the register gets a new value. `isOurs` says whether this is a table created in
+  /// this function.
   void write(int index, bool isOurs) {
     if (index < int(registers_.size())) {
       isOurs_[registers_[index]] = isOurs;
     } else {
-      madeTables_.resize(index);  // registers are a stack
+      madeTables_.resize(index);  // forgets higher registers, which are free again
       madeTables_.push_back(isOurs);
     }
   }
 
-  /// Whether the instruction before this one jumps over it if a condition holds.
+  /// Returns whether this instruction only runs under a condition: a test and a jump are right
+  /// before it.
   bool isBehindTest() const {
     using enum Opcode;
     if (position_ < 3 || f_.code[position_ - 2].opcode != JMP) return false;
@@ -65,7 +69,7 @@ class Pass {
 
   void note(const Instruction& now) {
     noteReads(now);
-    // Behind the instruction that makes a function stands one for each of its upvalues.
+    // The instruction that creates a function is followed by one for each of its upvalues.
     if (upvalues_ > 0) {
       upvalues_--;
       return;
@@ -78,7 +82,7 @@ class Pass {
     switch (now.opcode) {
       using enum Opcode;
       case NEWTABLE:
-        // In `x or {}` it's made only if x is nothing.
+        // In `x or {}`, the value may also be x.
         return write(now.A, !isBehindTest());
       case CALL:
         for (int i = 0; i < std::max(now.C - 1, 1); i++) write(now.A + i, false);
@@ -153,14 +157,14 @@ class Pass {
   }
 
   int position_;
-  int upvalues_ = 0;               // that are still to come
+  int upvalues_ = 0;               // instructions for upvalues that still follow
   size_t next_ = 0;                // the first local that hasn't begun
-  std::vector<size_t> registers_;  // the local in each
-  std::vector<bool> isOurs_;       // for each local: it holds a table made here
-  std::vector<bool> madeTables_;   // the same for registers above the locals
+  std::vector<size_t> registers_;  // the local that each register holds
+  std::vector<bool> isOurs_;       // for each local, whether it holds a table created here
+  std::vector<bool> madeTables_;   // the same for the registers above the locals
 };
 
-/// Which locals are loop variables that have names.
+/// Returns for each local whether it is a named loop variable.
 std::vector<bool> loopLocals(const FunctionDescription& f) {
   std::vector<bool> areInLoops;
   int next = 0;
@@ -171,7 +175,7 @@ std::vector<bool> loopLocals(const FunctionDescription& f) {
     else if (name == "(for step)")
       next = 1;
     else if (name == "(for control)")
-      next = f.code.at(endpc - 2).C;  // of the instruction that loops
+      next = f.code.at(endpc - 2).C;  // how many variables the loop has
   }
   return areInLoops;
 }

@@ -1,14 +1,15 @@
 #pragma once
 
-// Finds locals, parameters and loop variables that nobody reads. A table that a function makes,
-// fills and drops isn't read either.
+// Finds locals, parameters and loop variables that are never read. A table that is only created and
+// filled counts as never read.
 
 #include "tools/lint/CompiledScript.h"
 #include "tools/lint/ScriptWarning.h"
 
 namespace talvo {
 
-/// Warnings of the kinds "local", "parameter" and "loop-local" for a function and those in it.
+/// Adds a warning of the kind "local", "parameter" or "loop-local" for each variable that is never
+/// read, in a function and the functions in it.
 void findUnusedLocals(const FunctionDescription& function, ScriptWarnings& warnings);
 
 }  // namespace talvo

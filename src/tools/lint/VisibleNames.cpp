@@ -15,7 +15,7 @@ bool isIdentifier(std::string_view text) {
   return !text.empty() && !(text[0] >= '0' && text[0] <= '9') && std::ranges::all_of(text, isWord);
 }
 
-/// Gives whether the line lies in the function.
+/// Adds the names that are visible on the line. Returns whether the line is in the function.
 bool visit(const FunctionDescription& f, int line, VisibleNames& found) {
   for (const Value& constant : f.constants)
     if (constant.isText() && isIdentifier(constant.text()))

@@ -1,6 +1,6 @@
 #pragma once
 
-// The names that can be used at a line of a script, for editors that complete them.
+// Finds the names that can be used on a line of a script, for editors that complete names.
 
 #include <set>
 
@@ -11,12 +11,13 @@ namespace talvo {
 struct VisibleNames {
   struct Name {
     std::string name;
-    int line;          ///< on which it begins
+    int line;          ///< on which it is declared
     const char* kind;  ///< "upvalue", "param" or "local"
   };
   std::vector<Name> names;          ///< those of the innermost function first
   std::set<std::string> constants;  ///< names of globals and fields anywhere in the script
 
+  /// Returns the names that can be used on this line.
   static VisibleNames at(int line, const FunctionDescription& script);
 };
 

@@ -9,23 +9,24 @@ namespace talvo {
 
 namespace {
 
-constexpr std::string_view kInPaths =  // behind the dot: what names have too
+constexpr std::string_view kInPaths =  // after the dot: the characters of names
     ".abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
 constexpr std::string_view kInNames = kInPaths.substr(1);
 
-/// Where the name or path begins with which the text ends.
+/// Returns where the name or path at the end of the text begins.
 size_t startOfLast(std::string_view text, std::string_view letters) {
   return text.find_last_not_of(letters) + 1;
 }
 
-/// What the path leads to with which the text ends, such as "report.value"; absent if to nothing.
+/// Returns the value of the path at the end of the text, such as "report.value". Absent if there is
+/// no such value.
 Value ownerIn(std::string_view text) {
   std::vector<std::string> names =
       LkStringUtils::split(text.substr(startOfLast(text, kInPaths)), ".");
   Value value;
   try {
     value = ScriptEngine::current().global(names[0]);
-  } catch (const Error&) {  // a table that holds itself, such as _G
+  } catch (const Error&) {  // a table that contains itself, such as _G, can't be converted
     return {};
   }
   for (size_t i = 1; i < names.size(); i++) {
@@ -43,7 +44,7 @@ std::vector<std::string> keysOf(const Table& table) {
   return keys;
 }
 
-/// Those that can stand in the quotes behind `open`.
+/// Returns the names that can follow in the quotes of `open "`.
 std::vector<std::string> namesToOpen(std::string_view before,
                                      const std::vector<ModelMaker>& makers) {
   constexpr std::string_view kOpen = "open";
@@ -60,7 +61,7 @@ std::vector<std::string> namesToOpen(std::string_view before,
   return names;
 }
 
-/// Those that can stand behind a dot or a colon.
+/// Returns the names that can follow a dot or, if `isCall`, a colon.
 std::vector<std::string> membersOf(const Value& owner, bool isCall) {
   if (owner.isTable()) return keysOf(owner.table());
   auto* model = owner.as<PromptModel>();

@@ -11,7 +11,7 @@ constexpr size_t kWidest = 72;
 
 using Colour = std::array<uint32_t, 3>;  // red, green, blue
 
-/// The mean colour of the part that one pixel of a smaller picture stands for.
+/// Returns the colour of a pixel after scaling the picture to this width and height.
 Colour colourAt(const LkImage& picture, size_t x, size_t y, size_t width, size_t height) {
   const auto* pixels = reinterpret_cast<const uint8_t*>(picture.pixels().view().data());
   const size_t left = x * picture.width / width, top = y * picture.height / height;
@@ -26,14 +26,15 @@ Colour colourAt(const LkImage& picture, size_t x, size_t y, size_t width, size_t
           static_cast<uint32_t>(sum[2] / count)};
 }
 
-/// The code for a colour; `place` is 38 for the letter and 48 for its background.
+/// Returns the terminal's code for a colour. `place` is 38 for the character, and 48 for its
+/// background.
 std::string codeOf(const Colour& colour, int place, Colours colours) {
   std::string code = "\x1b[" + std::to_string(place);
   if (colours == Colours::all) {
     code += ";2";
     for (uint32_t part : colour) code += ";" + std::to_string(part);
   } else {
-    // A cube of 6 × 6 × 6. Its steps are 0, 95, 135, and so on by 40.
+    // The 216 colours have 6 steps each of red, green and blue: 0, 95, 135, and so on by 40.
     uint32_t number = 16;
     for (size_t i = 0; i < 3; i++) {
       uint32_t step = colour[i] < 48 ? 0 : colour[i] < 115 ? 1 : (colour[i] - 35) / 40;

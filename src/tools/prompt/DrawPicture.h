@@ -1,7 +1,7 @@
 #pragma once
 
-// Pictures for a terminal: each letter is "▀", whose colour is one pixel and whose background the
-// one below it.
+// Draws pictures in a terminal. Each character is "▀": its colour shows one pixel, and its
+// background the pixel below.
 
 #include <cstdint>
 #include <string>
@@ -11,14 +11,15 @@
 
 namespace talvo {
 
-/// What a terminal can show.
+/// The colours that a terminal can show.
 enum class Colours : uint8_t {
   none,
   few,  ///< the 216 that nearly all terminals have
   all,
 };
 
-/// No wider than so many columns, or than the picture; nothing without colours.
+/// Returns the lines that show the picture, at most `columns` wide and never enlarged. Returns none
+/// if the terminal has no colours.
 std::vector<std::string> drawPicture(const LkImage& picture, size_t columns, Colours colours);
 
 }  // namespace talvo

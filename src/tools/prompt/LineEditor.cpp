@@ -9,12 +9,12 @@ namespace talvo {
 
 namespace {
 
-constexpr std::string_view kIndent = "  ";  // in front of further lines
+constexpr std::string_view kIndent = "  ";  // at the beginning of all lines but the first
 constexpr std::string_view kPasteEnd = "\x1b[201~";
 
 bool isInsideCharacter(char byte) { return (byte & 0xc0) == 0x80; }
 
-/// How many bytes belong to the key that the text begins with; none if it isn't whole yet.
+/// Returns how many bytes the first key takes. Returns 0 if some of them haven't come yet.
 size_t lengthOfKey(std::string_view typed) {
   if (typed[0] == '\x1b') {
     if (typed.size() < 2) return 0;
@@ -54,7 +54,7 @@ std::optional<std::string> LineEditor::takeText() {
   return text;
 }
 
-/// Takes what belongs together off what was typed; false if it isn't whole yet.
+/// Handles the next key, or a whole pasted text. Returns false if it isn't complete yet.
 bool LineEditor::takeKey() {
   if (isPasting_) {
     size_t end = typed_.find(kPasteEnd);
@@ -72,7 +72,7 @@ bool LineEditor::takeKey() {
   if (key[0] == '\x1b') {
     takeSequence(std::string_view(key).substr(1));
   } else if (key == "\t" && typed_.find_first_not_of('\t') != typed_.npos) {
-    insert(key);  // a person doesn't type so fast: it is pasted
+    insert(key);  // more has come at the same time, so this was pasted
   } else if (static_cast<unsigned char>(key[0]) < 0x20 || key[0] == 0x7f) {
     control(key[0]);
   } else {
@@ -223,7 +223,8 @@ std::string LineEditor::leave() {
 std::string LineEditor::draw(size_t columns, size_t rows) {
   std::string codes = erase();
 
-  // Rows are broken here, so that it is known where the cursor stands.
+  // Break the text into rows here rather than in the terminal, so that the cursor's position is
+  // known.
   std::vector<std::string> lines{rules_.prompt};
   size_t used = ScreenText::columnsOf(rules_.prompt), cursorRow = 0, cursorColumn = used;
   auto breakLine = [&](std::string_view start) {
@@ -262,7 +263,7 @@ std::string LineEditor::draw(size_t columns, size_t rows) {
     lines.push_back(row);
   }
 
-  // Of a long text the part around the cursor.
+  // If the text doesn't fit on the screen, only draw the rows around the cursor.
   const size_t room = std::max(rows, size_t{2}) - 1;
   size_t first = 0;
   if (lines.size() > room) {

@@ -1,15 +1,15 @@
 #pragma once
 
-// What a person types at a terminal, until it is complete. The editor gets the terminal's bytes and
-// gives text to send to it; it knows neither files nor signals.
+// An editor for the text that a person types at a terminal. It gets the bytes that the terminal
+// sends, and returns the text that has to be printed there. It doesn't use files or signals.
 //
 //   editor.type("repotr = 5\x1b[D\x1b[D...");
 //   terminal.write(editor.draw(80, 24));
 //   while (auto text = editor.takeText()) run(*text);
 //
 // Arrows, Home, End, Delete, Tab, and of the control keys A B D E F K L N P U W work as in a shell.
-// A pasted text arrives as it is, with its tabs and line ends. Enter adds a line as long as the
-// text is unfinished.
+// Pasted text is inserted unchanged, with its tabs and line ends. As long as a text is unfinished,
+// Enter adds a line to it.
 
 #include <deque>
 #include <functional>
@@ -22,7 +22,7 @@ namespace talvo {
 
 class LineEditor {
  public:
-  /// What can stand in place of the text from `start` to the cursor.
+  /// The names that can replace the text from `start` to the cursor.
   struct Completion {
     size_t start = 0;
     std::vector<std::string> names;
@@ -31,32 +31,36 @@ class LineEditor {
     std::function<Completion(std::string_view beforeCursor)> complete = {};
     std::function<bool(const std::string& text)> isUnfinished = {};
     std::string prompt = "> ";
-    /// The text doesn't show, such as a password.
+    /// Hides the text while it is typed, for example a password.
     bool isHidden = false;
-    /// What was typed earlier, the oldest first.
+    /// Texts that were typed earlier, oldest first.
     std::vector<std::string> history = {};
   };
   explicit LineEditor(Rules rules)
       : rules_(std::move(rules)), history_(rules_.history), recalled_(history_.size()) {}
 
-  // Sent once, so that the terminal marks what is pasted; and before leaving it.
+  // Sent to the terminal before the first text, and after the last: in between, it marks pasted
+  // text.
   static constexpr std::string_view kBegin = "\x1b[?2004h";
   static constexpr std::string_view kEnd = "\x1b[?2004l";
 
+  /// Handles the bytes that the terminal has sent.
   void type(std::string_view bytes);
-  /// The next finished text. What was typed behind it stays until then.
+  /// Returns the next finished text, or std::nullopt if there is none. Keys that were typed after
+  /// it belong to the text that follows.
   std::optional<std::string> takeText();
-  /// Ctrl-D in an empty line.
+  /// Returns whether Ctrl-D was pressed in an empty line.
   bool hasEnded() const noexcept { return hasEnded_; }
   bool isEmpty() const noexcept { return text_.empty() && typed_.empty(); }
   const std::vector<std::string>& history() const noexcept { return history_; }
   void clear();
 
-  /// Takes from the screen what was drawn last.
+  /// Returns what to print to remove the last drawing from the screen.
   std::string erase();
-  /// The text with its prompt and cursor, in place of what was drawn last.
+  /// Returns what to print to show the prompt, the text and the cursor, in place of the last
+  /// drawing.
   std::string draw(size_t columns, size_t rows);
-  /// The last drawing stays on the screen; the next one begins below it.
+  /// Returns what to print to leave the last drawing on the screen. The next one begins below it.
   std::string leave();
 
  private:
@@ -73,13 +77,13 @@ class LineEditor {
   size_t lineEnd() const;
 
   Rules rules_;
-  std::string typed_;  // not yet understood
+  std::string typed_;  // bytes that haven't been handled yet
   std::string text_;
   size_t cursor_ = 0;
   std::vector<std::string> choices_;  // shown below the text
   std::vector<std::string> history_;
-  size_t recalled_ = 0;   // which entry is shown; at the end the new text
-  std::string newText_;   // while an older one is shown
+  size_t recalled_ = 0;   // index of the text shown; the history's size for the new one
+  std::string newText_;   // kept while an older one is shown
   size_t cursorRow_ = 0;  // on the screen, from the first row of the drawing
   size_t rowsBelow_ = 0;
   bool willClearScreen_ = false;

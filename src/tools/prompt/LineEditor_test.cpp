@@ -56,7 +56,7 @@ TEST_F(LineEditorTest, APastedPageArrivesWhole) {
   std::string page;
   for (int i = 0; i < 100; i++) page += "\tline " + std::to_string(i) + ": Müller's \"Fjord\"\n";
   EXPECT_THAT(type("\x1b[200~" + page + "\x1b[201~\r"), ElementsAre(page));
-  // A terminal that marks nothing sends Enter for each line, and a tab still isn't a key.
+  // Some terminals don't mark pasted text, and send Enter for each line. A tab in it is still text.
   EXPECT_THAT(type("a\tb\rc\r"), ElementsAre("a\tb", "c"));
 }
 
@@ -81,7 +81,7 @@ TEST_F(LineEditorTest, CompletesAndRecalls) {
 
 TEST_F(LineEditorTest, Draws) {
   EXPECT_EQ(editor.draw(10, 5), "\r\x1b[J> \r\x1b[2C");
-  type("12345北");  // the wide letter doesn't fit into the first row's last column
+  type("12345北");  // the last character is two columns wide, so it moves to the next row
   EXPECT_EQ(editor.draw(8, 5), "\r\x1b[J> 12345\r\n北\r\x1b[2C");
   type("\x01");
   EXPECT_EQ(editor.draw(8, 5), "\x1b[1A\r\x1b[J> 12345\r\n北\x1b[1A\r\x1b[2C");
@@ -90,7 +90,7 @@ TEST_F(LineEditorTest, Draws) {
   EXPECT_EQ(editor.leave(), "\r\n\n");
   type(
       "\x05\x15"
-      "abcdef");  // the cursor gets a row of its own
+      "abcdef");  // the row is full, so the cursor moves to the next one
   EXPECT_EQ(editor.draw(8, 5), "\r\x1b[J> abcdef\r\n\r");
   type(
       "\x15"

@@ -17,7 +17,7 @@ namespace talvo {
 namespace {
 
 constexpr double kPatience = 30;  // seconds that `wait` waits unless told otherwise
-constexpr int kDeepest = 100;     // levels of tables, as in messages
+constexpr int kDeepest = 100;     // maximum depth of tables, as in messages
 constexpr size_t kUsageColumns = 39;
 
 constexpr const char* kIntroduction =
@@ -37,14 +37,16 @@ Ctrl-D ends the program. A first walk:
   help(photo)                         -- what else it can do; so for each model
 )";
 
-/// Whether a person sees no difference. A picture comes anew with each record that it is in.
+/// Returns whether two values look the same when they are printed. Pictures are compared by their
+/// pixels, since each new record of a model has new objects for them.
 bool looksTheSame(const Value& a, const Value& b) {
   auto *one = a.as<LkImage>(), *other = b.as<LkImage>();
   if (!one || !other) return LkTableUtils::deepEquals(a, b, kDeepest);
   return one->width == other->width && one->pixels().view() == other->pixels().view();
 }
 
-/// Gives a field of a model's value, once there is anything in it.
+/// Returns a function that returns a field of a model's value, or nothing as long as it is absent
+/// or an empty table.
 Function fieldOf(const Ref<PromptModel>& model, const std::string& field) {
   return Function([model, field] {
     const Value now = model->value();
@@ -71,7 +73,7 @@ class Prompt::Waiting final : public PromiseResolver {
     look();
   }
 
-  /// Whether it is over.
+  /// Resolves this promise if the condition holds or the time is over.
   void look() {
     if (hasBeenOrWillBeClosed()) return;
     Ref<Waiting> kept(this);
@@ -85,7 +87,8 @@ class Prompt::Waiting final : public PromiseResolver {
         return resolvePromise(Outcome::error("Nothing came within " + Value(seconds_).toText() +
                                              " seconds" + values));
       }
-      // A condition may look at what doesn't tell that it has changed.
+      // Check again after a second at the latest: the condition may depend on something that
+      // doesn't tell when it changes.
       double next = std::min(end_ - now(), 1.0);
       alarm_ = HxTimer::Alarm(HxTimer::dueTick(next), [this](HxTimer::End end) {
         if (end == HxTimer::End::due && prompt_) prompt_.get()->lookAround();
@@ -134,7 +137,7 @@ void Prompt::addCommands() {
   };
   for (const Command& command : setup_.commands) commands_.push_back(command);
   const Command print("print(values)", "prints values as they are", [this](Args values) {
-    // What has no text of its own is shown as the prompt would.
+    // Tables and models are printed as the prompt shows them.
     if (std::ranges::any_of(values, [](const Value& value) {
           return value.isTable() || value.as<PromptModel>();
         })) {
@@ -149,7 +152,8 @@ void Prompt::addCommands() {
   for (const Command& command : commands_) define(command);
 }
 
-/// Makes it a global function. Scripts may know it for longer than this lives.
+/// Defines a global function for the command. Scripts may keep the function for longer than this
+/// object exists.
 void Prompt::define(const Command& command) {
   ScriptEngine& engine = ScriptEngine::current();
   Function function([self = Weak(this), command](Args arguments) {
@@ -176,7 +180,7 @@ AnyPromise Prompt::evaluateP(const std::string& text) {
                        for (const Value& value : values) print(value);
                      })
                  .on("error", [](std::string_view message) {
-                   // Everybody knows where the only line is.
+                   // Leave out the position: there is only one line.
                    constexpr std::string_view kPosition = "prompt:1: ";
                    if (message.starts_with(kPosition)) message.remove_prefix(kPosition.size());
                    return Outcome::error(message);
@@ -258,7 +262,7 @@ void Prompt::help(const Value& about) {
     lines.push_back("Functions:");
     for (const Command& command : commands_) add(command.usage.toText(), command.usage.purpose);
     add("require(name)", "a module for scripts: LkFileUtils, LkStringUtils, LkDate, Json");
-    // What a beginner needs is at the end, which stays on the screen.
+    // The introduction comes last, so that it stays on the screen.
     std::ranges::copy(ScreenText::linesOf(kIntroduction), std::back_inserter(lines));
   }
   setup_.print(lines, "");
@@ -277,8 +281,8 @@ void Prompt::print(const Value& value, bool all) {
   setup_.print(readableLines(shown, form), "");
 }
 
-/// What changes is shown, and conditions are looked at, once the script has gone on: it may have to
-/// give the model a name first.
+/// Returns the listener for open models. It prints changes and checks conditions at the next idle
+/// step, when the script may have assigned the model to a global. Then the output can use its name.
 PromptModel::Listener Prompt::listener() {
   return [self = Weak(this)](PromptModel& model) {
     if (!self) return;
@@ -316,7 +320,7 @@ void Prompt::showChanges(PromptModel& model) {
     changes.emplace_back(name + "." + ScreenText::onOneLine(key.toText()), now.table()[key]);
   };
   if (now.isTable() && before.isTable()) {
-    Table fields = before.table().copy();  // first those before, so that none is left out
+    Table fields = before.table().copy();  // begin with the old fields, since some may be gone
     for (auto [key, field] : now.table()) fields.set(key, field);
     for (auto [key, _] : fields)
       if (!looksTheSame(now.table()[key], before.table()[key])) add(key);
@@ -331,7 +335,7 @@ void Prompt::showChanges(PromptModel& model) {
   setup_.print(readableLines(changes, setup_.form()), topic);
 }
 
-/// What the person calls it.
+/// Returns the global variable's name for the model, or else the model's own name.
 std::string Prompt::nameOf(const PromptModel& model) const {
   std::string name = ScriptEngine::current().nameOf(Value(&model));
   return name.empty() ? model.name : name;
@@ -344,7 +348,7 @@ std::string Prompt::valuesNow() const {
       values.set(nameOf(*model) + ".value", model->valueB()->valueNow());
   if (values.empty()) return "";
   ReadableForm form = setup_.form();
-  form.colours = Colours::none;  // a message has no codes for the terminal
+  form.colours = Colours::none;  // an error's message has no colour codes
   std::string text = ". The values are:";
   for (const std::string& line : readableLines(values, form)) text += "\n" + line;
   return text;

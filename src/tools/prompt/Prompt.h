@@ -1,12 +1,12 @@
 #pragma once
 
-// What a person can do at the prompt, and a script that they run. The functions are those that
-// `help()` lists: open models, look at them, send them events, wait, save.
+// The functions that people use at the prompt and in scripts: they open models, show them, send
+// them events, wait, and save values. `help()` lists them all.
 //
 //   auto prompt = make<Prompt>(Prompt::Setup{...});
 //   prompt->evaluateP("report = open 'TalDiagnosticLog.diagnosticModel'")->runUntilDone();
 //
-// Whatever is printed is meant for people; `json(value)` is for programs.
+// Values are printed for people to read. `json(value)` returns a text for programs.
 
 #include "bridge/HxModels.h"
 #include "core/Usage.h"
@@ -21,21 +21,22 @@ class Prompt final : public Closeable {
  public:
   struct Setup {
     std::vector<ModelMaker> makers;  ///< of the models that can be opened
-    Ref<HxModels> models;            ///< opens them
-    /// Prints lines, in place of those before if they had the same topic, which isn't empty.
+    Ref<HxModels> models;            ///< used to open them
+    /// Prints lines. If the topic isn't empty, they replace the last lines with the same topic.
     std::function<void(const std::vector<std::string>& lines, const std::string& topic)> print;
-    /// How values are shown now.
+    /// Returns how values are formatted, for the terminal's present width.
     std::function<ReadableForm()> form = [] { return ReadableForm(); };
-    std::vector<Described<Value>> commands = {};  ///< more functions
-    /// Open models tell their changes as they come; else `show` makes them.
+    std::vector<Described<Value>> commands = {};  ///< further functions for the prompt
+    /// If true, changes of all open models are printed. Otherwise only those of models that were
+    /// passed to `show`.
     bool showsChanges = false;
   };
   explicit Prompt(Setup setup);
   std::string_view className() const noexcept override { return "Prompt"; }
 
-  /// Runs a line that was typed, and prints what it gives.
+  /// Runs a line that was typed, and prints the values that it returns.
   AnyPromise evaluateP(const std::string& text);
-  /// What the editor asks about the text.
+  /// Returns the rules for the editor in which lines are typed.
   LineEditor::Rules rules();
 
  protected:

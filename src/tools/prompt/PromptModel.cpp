@@ -16,13 +16,14 @@ std::vector<std::string> namesOf(const Table& members) {
   return names;
 }
 
-/// The model before the colon of a call. Many write a dot there.
+/// Returns the model before the colon of a call. Raises an Error if there was a dot instead, a
+/// common mistake.
 Ref<PromptModel> owner(const Value& target, const std::string& name) {
   if (auto* model = target.as<PromptModel>()) return Ref(model);
   throw Error("A colon stands before " + name + ", not a dot");
 }
 
-/// What stands behind the dot in a script.
+/// Returns what a script gets for `model.key`: the value, or a function that sends the event.
 Value member(const Ref<PromptModel>& model, const Value& key) {
   const std::string name = key.toText();
   if (name == "value") return model->value();
@@ -74,7 +75,7 @@ AnyPromise PromptModel::openP(std::string name, Ref<HxModelHandle> handle, Liste
       ->mapDataP([model] { return model->handle_->membersP(); })
       ->mapP([model](const Outcome& members) -> Resolution {
         if (model->value_->isErrorNow()) return Outcome::error(model->value_->errorNow());
-        if (members.isData()) {  // not of a model that had but one value, and has closed
+        if (members.isData()) {  // there are none if the model has closed after its first value
           model->events = members[0].table()["events"].table();
           model->models = members[0].table()["models"].table();
         }

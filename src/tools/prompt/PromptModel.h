@@ -1,15 +1,15 @@
 #pragma once
 
-// An open model as scripts have it:
+// An open model, as scripts use it:
 //
 //   report = open "TalDiagnosticLog.diagnosticModel"
-//   report.value.progress                -- the current value; in error, it raises that
+//   report.value.progress                -- the current value, or an error if the model has one
 //   report:generateDiagnosticLog()       -- sends an event
 //   comments = photo:open("comments")    -- opens a sub-model, and waits for its first value
 //   photo:close()
 //
-// Given as an argument, a model stands for its value: `albums:open("album", newAlbum)`.
-// A mistyped name, or an argument that doesn't fit, is an error that says what would be right.
+// A model that is passed as an argument stands for its value: `albums:open("album", newAlbum)`. For
+// a mistyped name or a wrong argument, the error's message says what would be right.
 
 #include "bridge/HxModels.h"
 
@@ -22,7 +22,7 @@ class PromptModel final : public Closeable {
   /// Called when the model has opened, and when its value has changed.
   using Listener = std::function<void(PromptModel& model)>;
 
-  /// The model once its first value has come.
+  /// Resolves with the model once it has its first value.
   static AnyPromise openP(std::string name, Ref<HxModelHandle> handle, Listener listener,
                           Ref<PromptModel> parent = nullptr);
   PromptModel(std::string name, Ref<HxModelHandle> handle, Listener listener,
@@ -30,24 +30,25 @@ class PromptModel final : public Closeable {
   std::string_view className() const noexcept override { return "PromptModel"; }
   std::string toText() const override { return "model " + name; }
 
-  /// Gives scripts the members shown above.
+  /// Adds the module with which scripts use the value, the events and the sub-models of a model.
   static void addTo(ModuleRegistry& registry);
 
-  /// Raises an Error while the value is in error.
+  /// Returns the current value. Raises an Error if the model has an error instead.
   Value value() const;
   const AnyBehavior& valueB() const noexcept { return value_; }
+  /// Opens a sub-model, and resolves with it once it has its first value.
   AnyPromise openP(std::string_view selector, Args arguments);
-  /// Resolves once the model has taken the event.
+  /// Sends an event to the model. Fails if the arguments don't fit.
   AnyPromise sendP(std::string_view event, Args arguments);
 
-  /// The arguments as models take them.
+  /// Replaces the models among the arguments by their values.
   static Values plain(Args arguments);
 
-  /// The usages of its events and sub-models; see HxModelHandle::membersP.
+  /// How the model's events and sub-models are called, by their names; see HxModelHandle::membersP.
   Table events, models;
 
   const std::string name;
-  /// Whether a person wants to see its changes, and what they have seen.
+  /// Whether changes of the value are printed. `seen` is the value that was printed last.
   bool isShown = false;
   Value seen;
 
@@ -57,7 +58,7 @@ class PromptModel final : public Closeable {
  private:
   void tell();
 
-  const Ref<PromptModel> parent_;  // a script may have dropped it, and it closes what it opened
+  const Ref<PromptModel> parent_;  // kept alive: closing it closes this model too
   const Ref<HxModelHandle> handle_;
   const Listener listener_;
   const AnyBehavior value_;

@@ -66,7 +66,8 @@ class PromptTest : public sim::Simulated {
     Simulated::TearDown();
   }
 
-  /// Types lines, and gives what was printed; the first failure is the last line.
+  /// Runs lines until one fails. Returns what was printed; after a failure, its message is the last
+  /// line.
   std::vector<std::string> type(std::initializer_list<const char*> lines) {
     for (const char* line : lines) {
       std::string outcome = outcomeOf(prompt->evaluateP(line));
@@ -105,18 +106,18 @@ TEST_F(PromptTest, TellsWhatExpressionsGiveAndWhatChanges) {
   EXPECT_THAT(type({"album"}), ElementsAre("photos  0", "title   北京"));
   EXPECT_THAT(type({"print(1, 'x')", "print(album)", "print(album.value)"}),
               ElementsAre("1  x", "photos  0", "title   北京", "photos  0", "title   北京"));
-  // A model can be given in place of its value.
+  // A model can be passed instead of its value.
   EXPECT_THAT(type({"size = album:open('cover', 40)", "album:open('cover', size)", "size = nil"}),
               ElementsAre("size  40", "40"));
   topics.clear();
   EXPECT_THAT(type({"album:import(2)", "wait(function() return album.value.photos == 2 end)"}),
               ElementsAre("album.photos  1", "album.photos  2", "true"));
-  // So the second line can take the place of the first.
+  // Both lines have the same topic, so the second can replace the first.
   EXPECT_EQ(topics[0], topics[1]);
-  // A screen keeps the one from which it was opened.
+  // A sub-model keeps the model that opened it.
   type({"next = album:open('next', 'Oslo'):open('next', 'Bergen')"});
   EXPECT_THAT(type({"next:rename('Lofoten')", "next = nil"}), ElementsAre("next.title  Lofoten"));
-  // A model that nobody knows any longer closes.
+  // A model closes when no variable refers to it any more.
   EXPECT_EQ(universe.liveObjects()["HxModelHandle"], 1);
   EXPECT_THAT(type({"album = nil"}), IsEmpty());
   EXPECT_EQ(universe.liveObjects()["HxModelHandle"], 0);
@@ -162,7 +163,7 @@ TEST_F(PromptTest, WaitsNoLongerThanItSays) {
   EXPECT_THAT(type({"wait(function() end, 5)"}), ElementsAre(HasSubstr("picture 2 × 1")));
   EXPECT_THAT(type({"wait(function() return nothing.value end)"}),
               ElementsAre("There is no nothing"));
-  // What tells nobody that it has changed is looked at too.
+  // The condition is also checked without any change of a model.
   ScriptEngine::current().setGlobal("isLate",
                                     Function([this, begin] { return world.now() > begin + 9; }));
   EXPECT_THAT(type({"wait(isLate)"}), ElementsAre("true"));
@@ -205,7 +206,7 @@ TEST_F(PromptTest, CompletesNames) {
       {"show(album:open('", 17, {"cover", "next"}},
       {"list.first.s", 11, {"second"}},
       {"nothing.first", 8, {}},
-      {"_G.op", 3, {}},  // which holds itself
+      {"_G.op", 3, {}},  // _G contains itself
   };
   for (auto& [text, start, names] : cases) {
     auto completion = prompt->rules().complete(text);
@@ -214,7 +215,7 @@ TEST_F(PromptTest, CompletesNames) {
   }
 }
 
-/// Types what may do anything but harm, and has the linter read it.
+/// Runs random scripts at the prompt, completes names in them, and checks them for faults.
 struct RandomTyper : PromptTest {
   explicit RandomTyper(uint64_t seed) : scripts(seed) {}
   RandomScript scripts;

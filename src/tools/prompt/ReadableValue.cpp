@@ -16,7 +16,7 @@ namespace {
 constexpr size_t kRows = 10;
 constexpr size_t kWidestCell = 32;
 constexpr size_t kWidestName = 48;
-constexpr size_t kNarrowest = 20;  // what deeply nested values get at least
+constexpr size_t kNarrowest = 20;  // the minimum width for deeply nested values
 
 bool isList(const Table& table) { return table.length() > 0 && table.length() == table.count(); }
 
@@ -29,7 +29,8 @@ bool isListOfRecords(const Table& table) {
 bool couldBeSomethingElse(std::string_view text) {
   if (text.empty() || text.front() == ' ' || text.back() == ' ') return true;
   if (text == "nil" || text == "true" || text == "false") return true;
-  // Else each text would make an error, at which a debugger may halt.
+  // Only parse texts that can be a number or a quoted text. Otherwise each text would cause an
+  // error, at which a debugger may halt.
   if (text.find_first_of("0123456789.-\"") != 0) return false;
   std::string_view rest = text;
   try {
@@ -49,7 +50,8 @@ std::string numberText(double number) {
   return text;
 }
 
-/// The value on one line, of which no more is made than somewhat above the limit.
+/// Returns the value on one line. It may be somewhat longer than the limit, but huge values aren't
+/// converted as a whole.
 std::string inlineText(const Value& value, size_t limit) {
   if (value.isText()) {
     std::string_view text = value.text();
@@ -74,7 +76,8 @@ std::string inlineText(const Value& value, size_t limit) {
   return "{" + line + "}";
 }
 
-/// The sections of a screen that is a table (models/TableView.h); none for any other value.
+/// Returns the sections of a value that describes a screen (models/TableView.h), or an empty table
+/// for any other value.
 Table sectionsOf(const Value& value) {
   if (!value.isTable()) return {};
   const Value& named = value.table()["sections"];
@@ -87,7 +90,7 @@ Table sectionsOf(const Value& value) {
   return areSections ? sections : Table();
 }
 
-/// What a row of such a screen stands for: "setAllowDownloads(on)", "open loginInfo".
+/// Returns what a row of such a screen does: "setAllowDownloads(on or off)", "open loginInfo".
 std::string purposeOf(const Table& row) {
   auto text = [&](const char* field) { return row[field].isText() ? row[field].toText() : ""; };
   std::string call = text("event");
@@ -97,7 +100,7 @@ std::string purposeOf(const Table& row) {
     call = "open " + (call.empty() ? text("tableModel") : call);
   for (const char* field : {"prefKey", "url", "deleteModel", "deleteEvent"})
     if (call.empty()) call = text(field);
-  // What the app around the logic does has no name here.
+  // Actions that the app itself carries out have no event.
   if (call.empty() && !text("action").empty()) call = "(the app: " + text("action") + ")";
   return call;
 }
@@ -145,7 +148,7 @@ class Writer {
   }
 
  private:
-  /// A screen as one reads it: each section with its rows, and what each row stands for.
+  /// Lists the sections of a screen, with each row's title, value and purpose.
   static std::vector<std::string> screen(const Table& screen, const Table& sections) {
     constexpr size_t kTitle = 28, kValue = 28;
     std::vector<std::string> result;
@@ -170,7 +173,7 @@ class Writer {
                            ScreenText::pad(ScreenText::onOneLine(shown), kValue) +
                            ScreenText::onOneLine(purposeOf(row));
         line.erase(line.find_last_not_of(' ') + 1);
-        if (!line.empty()) result.push_back(line);  // else it isn't known yet
+        if (!line.empty()) result.push_back(line);  // an empty row isn't known yet
       }
     }
     return result;
@@ -195,7 +198,7 @@ class Writer {
   }
 
   std::vector<std::string> rows(const Table& list, size_t columns) const {
-    // The fields of all rows that are shown, in one order.
+    // The columns are the fields of all rows that are shown.
     Table names;
     for (const Value& row : shown(list))
       for (auto [key, value] : row.table()) names.set(key, true);

@@ -1,6 +1,6 @@
 #pragma once
 
-// Values as people read them, in a few lines that fit a terminal:
+// Formats values for people, in a few lines that fit a terminal:
 //
 //   title   Norway                       a record, one field a line
 //   places  Oslo, Bergen
@@ -12,14 +12,13 @@
 //
 //   <!DOCTYPE html><html>…  (48213 characters)
 //
-//   Web Sharing                          a screen of sections and rows, each with what it stands
-//   for
+//   Web Sharing                          a screen's sections and rows, with values and events
 //     Allow Downloads   off              setAllowDownloads(on or off)
 //
-// A picture is drawn where there are colours; else it is "picture 432 × 288".
+// A picture is drawn if the terminal has colours. Otherwise it is "picture 432 × 288".
 //
-// A text stands in quotes only where it could be taken for something else. Fractions have four
-// digits.
+// A text has quotes only if it could be mistaken for another value, such as a number. Fractions are
+// rounded to four digits.
 
 #include <string>
 #include <vector>
@@ -32,13 +31,15 @@ namespace talvo {
 struct ReadableForm {
   size_t columns = 80;
   Colours colours = Colours::none;
-  /// Leaves nothing out.
+  /// Shows all elements, and long texts in full.
   bool showsAll = false;
 };
 
+/// Returns the lines that show a value to people.
 std::vector<std::string> readableLines(const Value& value, const ReadableForm& form = {});
-/// The same for names with their values, of which some may be absent.
+/// Names with their values, some of which may be absent.
 using NamedValues = std::vector<std::pair<std::string, Value>>;
+/// Returns the lines that show several values with their names.
 std::vector<std::string> readableLines(const NamedValues& values, const ReadableForm& form = {});
 
 }  // namespace talvo

@@ -85,7 +85,7 @@ Owner
 }
 
 TEST_F(ReadableValueTest, Pictures) {
-  // Red above blue, and green above black, each twice as wide and high.
+  // Two columns are red above blue, the third is green above black.
   std::string pixels;
   for (const char* row : {"\xff\0\0\xff", "\0\0\xff\xff"})
     for (int i = 0; i < 2; i++)

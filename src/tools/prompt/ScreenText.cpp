@@ -41,7 +41,7 @@ size_t ScreenText::columnsOf(std::string_view line) {
 }
 
 std::string ScreenText::cut(std::string_view line, size_t columns) {
-  size_t used = 0, fits = 0;  // columns; bytes before which "…" still fits
+  size_t used = 0, fits = 0;  // columns so far; bytes after which "…" still fits
   for (std::string_view rest = line; !rest.empty();) {
     if (used + 1 <= columns) fits = line.size() - rest.size();
     used += static_cast<size_t>(Icu::columnsOf(Icu::takeCharacter(rest)));

@@ -1,7 +1,7 @@
 #pragma once
 
-// Texts as a terminal shows them. Letters may be two columns wide, or none; and what comes from
-// elsewhere, such as a photo's name, must not steer the terminal.
+// Prepares texts for a terminal. A character can be two columns wide, or none. Texts from outside,
+// such as a photo's name, must not control the terminal.
 
 #include <string>
 #include <string_view>
@@ -9,18 +9,18 @@
 
 namespace talvo::ScreenText {
 
-/// The text on one line: line ends and control characters become blanks, and bytes that are no
-/// UTF-8 question marks.
+/// Returns the text on one line. Line ends and control characters become blanks, and invalid UTF-8
+/// becomes question marks.
 std::string onOneLine(std::string_view text);
-/// Its lines, each made harmless in the same way.
+/// Returns the lines of a text, each changed as `onOneLine` does.
 std::vector<std::string> linesOf(std::string_view text);
 
-// For a line that is harmless. Codes for colours in it take no room.
+// These take a line from `onOneLine` or `linesOf`. Colour codes in it have no width.
 
 size_t columnsOf(std::string_view line);
-/// What fits, with "…" at its end if something is missing.
+/// Returns as much of the line as fits. If anything is cut off, it ends with "…".
 std::string cut(std::string_view line, size_t columns);
-/// Filled up with blanks.
+/// Adds blanks to the end of a line until it is this wide.
 std::string pad(std::string line, size_t columns);
 
 }  // namespace talvo::ScreenText

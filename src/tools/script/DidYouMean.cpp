@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t kFew = 8;
 
-/// How many letters have to be added, taken away or changed to make one text the other.
+/// Returns how many letters have to be added, removed or replaced to turn one text into the other.
 size_t distance(std::string_view a, std::string_view b) {
   std::vector<size_t> row(b.size() + 1);
   std::iota(row.begin(), row.end(), 0);

@@ -1,6 +1,6 @@
 #pragma once
 
-// Helps people who have mistyped a name.
+// Suggests names to people who have mistyped one.
 
 #include <string>
 #include <string_view>
@@ -8,8 +8,9 @@
 
 namespace talvo {
 
-/// "; did you mean rename?", or the names if they are few, or nothing: for the end of a message
-/// that there is no such name.
+/// Returns the end of a message that says that a name doesn't exist: "; did you mean rename?", or a
+/// list of all valid names if there are only few. Returns an empty text if there is nothing to
+/// suggest.
 std::string didYouMean(std::string_view name, const std::vector<std::string>& names);
 
 }  // namespace talvo

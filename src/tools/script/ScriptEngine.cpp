@@ -11,14 +11,16 @@ using namespace ScriptValues;
 
 namespace {
 
-constexpr const char* kWaiting = "waiting";  // the function that the text below returns
+constexpr const char* kWaiting = "waiting";  // registry key of the function that kPrelude returns
 constexpr int kInstructionsBetweenLooks = 10000;
 
-/// What a script yields first when it waits.
+/// Its address is the first value that a script yields when it waits. Other values are yielded by a
+/// script's own coroutines.
 const char kWait = 0;
 
-/// Waiting is a yield to the `Run` below. The engine can't yield across its own `pcall`, but it can
-/// from a coroutine; so there is one in each `pcall`, which hands on whatever is yielded in it.
+/// Defines the functions of scripts that are written in Lua. A script waits by yielding to its
+/// `Run` below. Lua can't yield across its own `pcall`, but it can from a coroutine. So each
+/// `pcall` runs its function in a coroutine, and passes on what that yields.
 constexpr std::string_view kPrelude = R"(
 local WAIT, isPromise, position, failToFind, resumeSuspended = ...
 local create, status, yield = coroutine.create, coroutine.status, coroutine.yield
@@ -130,7 +132,7 @@ int pushPosition(lua_State* lua) {
 int failToFind(lua_State* lua) {
   std::string name = luaL_checkstring(lua, 1);
   lua_pushvalue(lua, LUA_GLOBALSINDEX);
-  // Who types at a prompt needn't know what a variable is.
+  // At the prompt, the message is for people who may not know what a variable is.
   throw Error((ScriptValues::position(lua).empty()
                    ? "There is no " + name
                    : "attempt to read undefined global variable " + name + " disallowed") +
@@ -147,7 +149,7 @@ int print(lua_State* lua) {
 void look(lua_State* lua, lua_Debug* event) {
   const ScriptEngine& engine = ScriptEngine::current();
   if (event->event == LUA_HOOKLINE) {
-    // They may come and go meanwhile.
+    // Use indexes, since watchers may be added and removed during the calls.
     const auto& watchers = engine.lineWatchers();
     for (size_t i = 0; i < watchers.size(); i++) watchers[i]->reachLine(lua, event);
   } else {
@@ -161,13 +163,13 @@ void setHook(lua_State* lua, bool seesLines) {
   if (lua_gethookmask(lua) != mask) lua_sethook(lua, look, mask, kInstructionsBetweenLooks);
 }
 
-/// Where scripts begin on the thread's stack, while any run.
+/// Where the outermost running script begins on the thread's stack. Null if no script is running.
 struct StackBegin final : ModuleState {
   const char* place = nullptr;
 };
 const char* stackNow() { return static_cast<const char*>(__builtin_frame_address(0)); }
 
-/// As the engine's own `lua_resume`, for those who watch.
+/// Resumes a coroutine like `lua_resume`, and tells watchers if it fails.
 int resume(lua_State* coroutine, int argumentCount) {
   const ScriptEngine& engine = ScriptEngine::current();
   setHook(coroutine, !engine.lineWatchers().empty());
@@ -184,9 +186,11 @@ int resume(lua_State* coroutine, int argumentCount) {
   return status;
 }
 
-/// Gives whether the coroutine is well, then what it yields or returns, or the reason.
+/// Resumes a coroutine for a script. Returns true and the values that it yields or returns, or
+/// false and the error.
 int resumeSuspended(lua_State* lua) {
-  // The engine limits how deep calls are nested in each coroutine, which can take almost 2 MB.
+  // Lua limits nested calls within each coroutine, which can take almost 2 MB of the stack. Nested
+  // coroutines need a limit too.
   constexpr ptrdiff_t kMostStack = 2 << 20;
   const char* begin = Universe::current().state<StackBegin>().place;
   if (begin && begin - stackNow() > kMostStack) throw Error("stack overflow");
@@ -202,11 +206,12 @@ int resumeSuspended(lua_State* lua) {
   return count + 1;
 }
 
-// Some arguments crash the engine's own library. These functions stand before it.
+// Some arguments crash functions of Lua's library. These check the arguments, and then call the
+// original.
 
 int callOriginal(lua_State* lua) { return lua_tocfunction(lua, lua_upvalueindex(1))(lua); }
 
-/// The library counts the results in an `int`, which overflows.
+/// Lua counts the results in an `int`, which can overflow.
 int unpack(lua_State* lua) {
   luaL_checktype(lua, 1, LUA_TTABLE);
   const int64_t first = luaL_optint(lua, 2, 1);
@@ -215,7 +220,7 @@ int unpack(lua_State* lua) {
   return callOriginal(lua);
 }
 
-/// For %s any value will do, also one that is missing.
+/// Unlike the original, accepts any value for %s, even a missing one.
 int format(lua_State* lua) {
   size_t size = 0;
   const char* text = lua_tolstring(lua, 1, &size);
@@ -223,7 +228,7 @@ int format(lua_State* lua) {
   luaL_checkstack(lua, last + 2, "too many values");
   lua_settop(lua, std::max(lua_gettop(lua), last));
   for (int i = 2; i <= last; i++) {
-    if (lua_isstring(lua, i)) continue;  // or a number
+    if (lua_isstring(lua, i)) continue;  // also true for numbers
     lua_getglobal(lua, "tostring");
     lua_pushvalue(lua, i);
     lua_call(lua, 1, 1);
@@ -232,7 +237,8 @@ int format(lua_State* lua) {
   return callOriginal(lua);
 }
 
-/// Puts it before a function of the table on the stack.
+/// Replaces a function in the table on top of the stack. The new function gets the original as its
+/// upvalue.
 void putBefore(lua_State* lua, const char* name, lua_CFunction function) {
   lua_getfield(lua, -1, name);
   lua_pushcclosure(lua, function, 1);
@@ -245,7 +251,7 @@ void prepare(lua_State* lua) {
     lua_pushcfunction(lua, open);
     lua_call(lua, 0, 0);
   }
-  // These reach files, load what is precompiled, or make what isn't ours.
+  // Remove functions that read files, load precompiled code, or create userdata of unknown content.
   for (const char* name : {"dofile", "loadfile", "load", "newproxy"}) {
     lua_pushnil(lua);
     lua_setglobal(lua, name);
@@ -280,7 +286,7 @@ void ScriptEngine::collect(const ScriptState& state) {
   protect(state, [](lua_State* lua) { lua_gc(lua, LUA_GCCOLLECT, 0); });
 }
 
-/// A script on its way, in a coroutine of its own.
+/// A running script, in a coroutine of its own.
 class ScriptEngine::Run final : public PromiseResolver {
  public:
   Run(Ref<ScriptState> state, Script script)
@@ -307,7 +313,8 @@ class ScriptEngine::Run final : public PromiseResolver {
   void onClose() override { state_->forget(std::exchange(reference_, LUA_NOREF)); }
 
  private:
-  /// What a script that waits for a promise gets: whether it has data, then that or the reason.
+  /// Returns what `yield` returns to a script that waited for a promise: true and the data, or
+  /// false and the error.
   static Values answerOf(const Outcome& outcome) {
     if (!outcome.isData()) return {false, outcome.isError() ? outcome.message() : outcome.toText()};
     Values answer{true};
@@ -315,9 +322,9 @@ class ScriptEngine::Run final : public PromiseResolver {
     return answer;
   }
 
-  /// Resumes the script until it ends, or waits for what isn't there yet.
+  /// Resumes the script until it ends, or waits for a promise that isn't resolved yet.
   void goOn(Values answer) {
-    Ref<Run> running(this);  // it may close itself
+    Ref<Run> running(this);  // the script may close it
     try {
       while (!hasBeenOrWillBeClosed()) {
         bool hasEnded = false;
@@ -337,11 +344,12 @@ class ScriptEngine::Run final : public PromiseResolver {
     }
   }
 
-  /// What the script returns, or the promise that it waits for.
+  /// Resumes the script once. Returns the values that it returns if `hasEnded`, otherwise the
+  /// promise that it waits for.
   Values resume(const Values& answer, bool& hasEnded) {
     Values results;
     protect(*state_, [&](lua_State* lua) {
-      // Kept here, should this be closed meanwhile.
+      // Keep the coroutine on the stack, in case this object is closed while it runs.
       lua_rawgeti(lua, LUA_REGISTRYINDEX, reference_);
       int count = push(lua, answer);
       luaL_checkstack(lua, 3, "");
@@ -364,7 +372,7 @@ class ScriptEngine::Run final : public PromiseResolver {
 
   void finish(const Outcome& outcome) {
     if (canResolvePromise()) resolvePromise(outcome);
-    // What the script has dropped goes now.
+    // Release the objects that the script no longer refers to.
     if (state_->isOpen()) collect(*state_);
   }
 
@@ -397,7 +405,7 @@ void ScriptEngine::showLines(ScriptWatcher& watcher, bool isWanted) {
   } else {
     std::erase(lineWatchers_, &watcher);
   }
-  // Other coroutines follow when they are resumed.
+  // Only update the coroutines that are running. The others are updated when they are resumed.
   setHook(state_->get(), !lineWatchers_.empty());
   for (auto* task = NyCoroutineSupport::current(); task; task = NyCoroutineSupport::callerOf(*task))
     if (auto* script = dynamic_cast<ScriptCoroutine*>(task))

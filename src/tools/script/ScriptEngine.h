@@ -1,26 +1,27 @@
 #pragma once
 
-// Scripts in Lua 5.1, which question and drive the running app: what is typed at the prompt, the
-// examples, self-tests. Each thread has an engine of its own, made when a script first needs it.
+// Runs scripts in Lua 5.1, which can inspect and control the running app: lines typed at the
+// prompt, the examples, and self-tests. Each thread has its own engine, created when a script first
+// needs it.
 //
 //   AnyPromise answer = ScriptEngine::current().runP({"return 6 * 7"});
 //
-// A script reaches the app by names:
+// A script uses the app through modules and objects:
 //
 //   local HxWorkerThread = require "HxWorkerThread"     -- a module (core/ModuleRegistry.h)
 //   local store = HxWorkerThread.make("HxDocStoreMessageProcessor", path)
 //   local document = wait(store:requestP("document", id, "main"))
 //
-// A module's functions are called as they are in C++ (how values cross is told in ScriptValues.h).
-// An object's methods are the functions of the module that has the name of its class, called with
-// the object first. `require` also finds scripts (ScriptModules.h).
+// A module's functions take the same arguments as in C++ (ScriptValues.h tells how values are
+// converted). An object's methods are the functions of the module with the name of its class. They
+// get the object as their first argument. `require` also finds scripts (ScriptModules.h).
 //
-// A script waits while its thread goes on, also inside `pcall` and in coroutines of its own. Where
-// C++ or the engine itself calls a function of a script, as `table.sort` and `for ... in` do, it
-// has to answer at once.
+// While a script waits, its thread goes on with other work. Scripts can also wait inside `pcall`
+// and in their own coroutines. They can't wait in a function that is called by C++ or by Lua
+// itself, as in `table.sort` and `for ... in`.
 //
-// Scripts are text: precompiled chunks, which can crash the engine, are refused. Nothing in the
-// language itself reaches files or other programs. A global that was never set is an error.
+// Precompiled scripts are refused, since they can crash the engine. Lua's own functions for files
+// and for other programs are missing. Reading a global that was never set is an error.
 
 #include <functional>
 #include <string>
@@ -36,29 +37,30 @@ namespace talvo {
 class ScriptEngine;
 class ScriptState;
 
-/// Looks into the scripts of a thread while they run.
+/// Observes the scripts of a thread while they run.
 class ScriptWatcher {
  public:
   virtual ~ScriptWatcher() = default;
-  /// Now and then.
+  /// Called again and again while scripts run.
   virtual void look(lua_State*) {}
-  /// Before each line, for those who asked for it.
+  /// Called before each line, if `ScriptEngine::showLines` has asked for it.
   virtual void reachLine(lua_State*, lua_Debug*) {}
-  /// A coroutine fails, or what is called by `pcall`; its stack is still whole.
+  /// Called when an error ends a coroutine or a function called by `pcall`, while its stack still
+  /// exists.
   virtual void noteFailure(lua_State*, std::string_view) {}
-  /// A script is about to be compiled. The watcher may change its text.
+  /// Called before a script with a name is compiled. The watcher may change the script's text.
   virtual void load(const std::string&, std::string&) {}
 };
 
-/// Who watches the scripts of all threads: `process.shared<ScriptWatchers>()`. Each is called when
-/// a thread's engine is made. Filled before there are threads.
+/// Functions that are called with each new engine, so that they can watch its scripts. They are
+/// kept in `process.shared<ScriptWatchers>()`, and have to be added before other threads start.
 struct ScriptWatchers {
   std::vector<std::function<void(ScriptEngine&)>> join;
 };
 
 struct Script {
   std::string text;
-  /// What errors call it: a file's name, such as "Foo.lua".
+  /// The script's name in error messages, such as "Foo.lua".
   std::string name = {};
   Values arguments = {};
 };
@@ -70,37 +72,41 @@ class ScriptEngine final : public ModuleState {
   ~ScriptEngine() override;
   void letGo() override;
 
-  /// Runs the script as long as the promise is wanted, and gives what it returns.
+  /// Runs the script, and resolves with the values that it returns. The script stops if nobody
+  /// requests the outcome any more.
   AnyPromise runP(Script script);
-  /// Whether it is a script, or could become one with more text.
+  /// Returns whether the text is a complete script.
   bool canRun(const std::string& text) { return check(text) == Check::whole; }
+  /// Returns whether the text is the beginning of a script, and needs more text.
   bool isUnfinished(const std::string& text) { return check(text) == Check::unfinished; }
 
   Value global(std::string_view name);
   void setGlobal(std::string_view name, const Value& value);
   std::vector<std::string> globalNames();
-  /// The name of a global that has this object; empty if there is none.
+  /// Returns the name of a global that has this object. Empty if there is none.
   std::string nameOf(const Value& object);
-  /// The function as scripts call it: if it gives a promise, they wait for its data.
+  /// Returns the function in a form for scripts: if it returns a promise, the script waits for the
+  /// data.
   Function waiting(const Function& function);
 
-  /// Lets go of what scripts have dropped.
+  /// Runs Lua's garbage collector, which releases what scripts no longer use.
   void collect() { collect(*state_); }
 
-  /// Asked again and again while scripts run; once it is true, they fail.
+  /// Sets a function that is called again and again while scripts run. As soon as it returns true,
+  /// all scripts fail.
   void stopWhen(std::function<bool()> isStopped) { isStopped_ = std::move(isStopped); }
   bool isStopped() const { return isStopped_ && isStopped_(); }
 
-  // For tools that look into scripts.
+  // For tools that inspect scripts.
 
-  /// The watcher outlives all scripts.
+  /// Adds a watcher, which has to outlive all scripts.
   void addWatcher(ScriptWatcher& watcher) { watchers_.push_back(&watcher); }
-  /// Scripts are 4 to 5 times slower while anybody sees each line.
+  /// Starts or stops calling the watcher's `reachLine`. Meanwhile scripts are 4 to 5 times slower.
   void showLines(ScriptWatcher& watcher, bool isWanted);
-  /// What a watcher makes of a script's text.
+  /// Returns the text of a script after all watchers have had the chance to change it.
   std::string load(const std::string& name, std::string text) const;
   const std::vector<ScriptWatcher*>& watchers() const noexcept { return watchers_; }
-  /// Those who see each line.
+  /// The watchers whose `reachLine` is called.
   const std::vector<ScriptWatcher*>& lineWatchers() const noexcept { return lineWatchers_; }
   const ScriptState& state() const noexcept { return *state_; }
 

@@ -39,7 +39,7 @@ TEST_F(ScriptEngineTest, ValuesCross) {
             "data, Müller2.5, yes, x, nil");
   EXPECT_EQ(run("return same(nil, false, '', 'a\\0b')") + "|",
             "data, nil, false, , a" + std::string(1, '\0') + "b|");
-  // A function is the same one when it comes back, and so is an object.
+  // Functions and objects keep their identity when C++ returns them to a script.
   EXPECT_EQ(run("local function f() end return same(f) == f, same(same) == same"),
             "data, true, true");
   EXPECT_EQ(run("local p = afterDelayP(1) return same(p) == p, p == afterDelayP(5)"),
@@ -103,7 +103,7 @@ TEST_F(ScriptEngineTest, EndlessRecursionFails) {
   EXPECT_EQ(run("local function f() return (select(2, pcall(f))) end return f()"),
             "data, Test.lua:1: stack overflow");
   EXPECT_THAT(run("local function f() coroutine.wrap(f)() end f()"), HasSubstr("stack overflow"));
-  // Functions of the library that call a script's take much of the thread's stack.
+  // Functions of Lua's library that call back into a script need much of the thread's stack.
   EXPECT_THAT(run("local function f(n) return (('x'):gsub('x', function() "
                   "if n > 0 then f(n - 1) else coroutine.wrap(f)(150) end end)) end f(150)"),
               HasSubstr("stack overflow"));
@@ -155,7 +155,7 @@ TEST_F(ScriptEngineTest, RequiresModulesAndScripts) {
   EXPECT_EQ(
       run("require 'Helper' return Helper.thrice(4), require 'Helper' == Helper, Helper.version"),
       "data, 12, true, 3");
-  // Others find a script's functions as those of any module.
+  // C++ can call the functions of such a script like those of any module.
   EXPECT_EQ((*ModuleRegistry::load("Helper").function("thrice"))(5)[0], Value(15));
   EXPECT_THAT(run("require 'Loop'"), HasSubstr("The script Loop requires itself"));
   EXPECT_THAT(run("require '../Helper'"), HasSubstr("module '../Helper' not found"));

@@ -14,16 +14,16 @@ using namespace ScriptValues;
 
 namespace {
 
-constexpr const char* kModules = "modules";  // in the engine's registry: those asked for, by name
+constexpr const char* kModules = "modules";  // key in Lua's registry: loaded modules by name
 
-/// What `require` gives.
+/// Pushes the value that `require` returns. Loads the module if necessary.
 void pushModule(lua_State* lua, const std::string& name) {
   lua_getfield(lua, LUA_REGISTRYINDEX, kModules);
   lua_getfield(lua, -1, name.c_str());
   if (lua_isnil(lua, -1)) {
     const Module& module = ModuleRegistry::load(name);
     lua_pop(lua, 1);
-    lua_getfield(lua, -1, name.c_str());  // a script has put its own value there
+    lua_getfield(lua, -1, name.c_str());  // set if the module is a script
     if (lua_isnil(lua, -1)) {
       lua_pop(lua, 1);
       push(lua, module.value.isAbsent() ? Value(Table()) : module.value);
@@ -40,7 +40,7 @@ void pushModule(lua_State* lua, const std::string& name) {
   lua_remove(lua, -2);
 }
 
-/// Gives the module, and puts it under its name among the globals of the script that asks.
+/// Returns a module, and also assigns it to the global of its name.
 int require(lua_State* lua) {
   std::string name = luaL_checkstring(lua, 1);
   pushModule(lua, name);
@@ -54,7 +54,7 @@ int require(lua_State* lua) {
   return 1;
 }
 
-/// The module that has the methods of an object.
+/// Returns the name of the module with the methods of an object.
 std::string classOf(const Object& object) {
   return dynamic_cast<const Node*>(&object) ? "LkReactive" : std::string(object.className());
 }
@@ -69,7 +69,7 @@ int findMethod(lua_State* lua) {
   lua_pushvalue(lua, 2);
   lua_rawget(lua, -2);
   if (!lua_isnil(lua, -1)) return 1;
-  // Some objects have members of their own.
+  // Some modules compute the members of their objects with a function `__index`.
   lua_getfield(lua, -2, "__index");
   if (lua_isnil(lua, -1)) {
     std::string method = luaL_checkstring(lua, 2);
@@ -81,13 +81,13 @@ int findMethod(lua_State* lua) {
   return 1;
 }
 
-/// Runs a script whose value is the module.
+/// Runs the script of a module. The value that it returns is the module.
 void load(const std::string& path, Module& module) {
   const ScriptState& state = ScriptEngine::current().state();
   const std::string file = LkPathUtils::leafName(path);
   const std::string text = ScriptEngine::current().load(
       file, std::string(LkFileUtils::readFile(path).valuesOrThrow()[0].text()));
-  auto setModule = [&](lua_State* lua) {  // to the value on top of the stack
+  auto setModule = [&](lua_State* lua) {  // takes the value on top of the stack
     lua_getfield(lua, LUA_REGISTRYINDEX, kModules);
     lua_insert(lua, -2);
     lua_setfield(lua, -2, module.name.c_str());
@@ -95,7 +95,7 @@ void load(const std::string& path, Module& module) {
   };
   try {
     protect(state, [&](lua_State* lua) {
-      lua_pushboolean(lua, false);  // as long as it loads
+      lua_pushboolean(lua, false);  // marks the module as loading
       setModule(lua);
       if (!compile(lua, text, file)) lua_error(lua);
       lua_call(lua, 0, 1);

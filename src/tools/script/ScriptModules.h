@@ -1,6 +1,6 @@
 #pragma once
 
-// What scripts find by name: modules, and the methods of objects.
+// Lets scripts find modules, and the methods of objects.
 
 #include <string>
 
@@ -12,10 +12,11 @@ class ModuleRegistry;
 
 namespace ScriptModules {
 
-/// Gives an engine its function `require`, and objects their methods.
+/// Adds the function `require` to an engine, and methods to its objects.
 void open(lua_State* lua);
 
-/// Adds the scripts of a folder: X.lua is the module X, unless somebody has added another.
+/// Makes the scripts of a folder available as modules: X.lua is the module X, unless there already
+/// is another module X.
 void addScripts(ModuleRegistry& registry, std::string folder);
 
 }  // namespace ScriptModules

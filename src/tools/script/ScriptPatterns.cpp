@@ -11,7 +11,8 @@ namespace talvo {
 
 namespace {
 
-/// Whether %name stands for the character. In upper case it stands for all others.
+/// Returns whether a character belongs to the class %name. In upper case, %name stands for all
+/// other characters.
 bool isInClass(unsigned char c, unsigned char name) {
   constexpr std::pair<char, int (*)(int)> kClasses[] = {
       {'a', std::isalpha},  {'c', std::iscntrl},
@@ -24,28 +25,28 @@ bool isInClass(unsigned char c, unsigned char name) {
   return name == c;
 }
 
-/// A pattern and the text in which it is looked for. Places in both are pointers; a pattern ends
-/// with a zero.
+/// Looks for a pattern in a text. Positions in both are pointers. The pattern ends with a zero.
 class Matcher {
  public:
   Matcher(lua_State* lua, std::string_view text, const char* pattern)
       : lua_(lua), begin_(text.data()), end_(text.data() + text.size()), pattern_(pattern) {}
 
-  /// The end of what matches from this place on; null if nothing does.
+  /// Returns the end of the match that begins at `place`, or null if there is none.
   const char* matchAt(const char* place) {
     captureCount_ = 0;
     return match(place, pattern_);
   }
 
-  /// Pushes what was captured, and gives the count. Without captures that is the match, if one is
-  /// given.
+  /// Pushes the captures, and returns how many there are. If the pattern has none, the whole match
+  /// counts as one, unless `from` is null.
   int pushCaptures(const char* from, const char* to) const {
     const int count = captureCount_ == 0 && from ? 1 : captureCount_;
     luaL_checkstack(lua_, count, "too many captures");
     for (int i = 0; i < count; i++) pushCapture(i, from, to);
     return count;
   }
-  /// The match for -1, and for the first one if nothing was captured.
+  /// Pushes one capture, or the whole match for index -1. If the pattern has no captures, index 0
+  /// is the whole match too.
   void pushCapture(int index, const char* from, const char* to) const {
     if (index < 0 || index >= captureCount_) {
       if (index > 0) luaL_error(lua_, "invalid capture index");
@@ -69,7 +70,7 @@ class Matcher {
     ptrdiff_t size;
   };
 
-  /// Lets a script be stopped now and then.
+  /// Counts the steps of the search. From time to time, checks whether the script has to stop.
   void work(ptrdiff_t steps) {
     constexpr ptrdiff_t kStepsBetweenLooks = 100000;
     if ((steps_ += steps) < kStepsBetweenLooks) return;
@@ -78,7 +79,7 @@ class Matcher {
   }
 
   const char* match(const char* text, const char* pattern) {
-    constexpr int kDeepest = 1000;  // each repeated item takes its part of the thread's stack
+    constexpr int kDeepest = 1000;  // nested calls; each takes some of the thread's stack
     if (depth_ == kDeepest) luaL_error(lua_, "pattern too complex");
     depth_++;
     const char* end = matchRest(text, pattern);
@@ -109,7 +110,7 @@ class Matcher {
             const char* set = pattern;
             if (*set != '[') luaL_error(lua_, "missing '[' after '%%f' in pattern");
             pattern = endOfItem(set);
-            // Before the text and behind it stands a zero.
+            // The text counts as having a zero before its beginning and after its end.
             const auto before = static_cast<unsigned char>(text == begin_ ? 0 : text[-1]);
             const auto behind = static_cast<unsigned char>(*text);
             if (isInSet(before, set, pattern - 1) || !isInSet(behind, set, pattern - 1))
@@ -147,7 +148,8 @@ class Matcher {
     }
   }
 
-  /// Behind one item: a character, a class such as %a, or a set such as [a-z].
+  /// Returns the end of an item of the pattern: a character, a class such as %a, or a set such as
+  /// [a-z].
   const char* endOfItem(const char* item) const {
     const char first = *item++;
     if (first == '%') {
@@ -156,7 +158,7 @@ class Matcher {
     }
     if (first != '[') return item;
     if (*item == '^') item++;
-    do {  // a "]" at the beginning is one of the set
+    do {  // a "]" at the beginning belongs to the set
       if (*item == 0) luaL_error(lua_, "malformed pattern (missing ']')");
       if (*item++ == '%' && *item != 0) item++;
     } while (*item != ']');
@@ -177,7 +179,7 @@ class Matcher {
     }
   }
 
-  /// The set lies between its brackets.
+  /// Returns whether a character is in a set. `set` and `last` point to the set's brackets.
   static bool isInSet(unsigned char c, const char* set, const char* last) {
     const bool isWanted = set[1] != '^';
     if (!isWanted) set++;
@@ -211,7 +213,7 @@ class Matcher {
     }
   }
 
-  /// %bxy: from an x to the y that belongs to it.
+  /// Matches %bxy: from an x to the corresponding y, such as a pair of brackets.
   const char* matchBalance(const char* text, const char* pair) {
     if (pair[0] == 0 || pair[1] == 0) luaL_error(lua_, "unbalanced pattern");
     if (text >= end_ || *text != pair[0]) return nullptr;
@@ -226,7 +228,7 @@ class Matcher {
     return work(text - begin), nullptr;
   }
 
-  // Captures hold only as long as the rest of the pattern matches.
+  // These undo their change of the captures if the rest of the pattern doesn't match.
 
   const char* beginCapture(const char* text, const char* pattern, ptrdiff_t size) {
     if (captureCount_ >= LUA_MAXCAPTURES) luaL_error(lua_, "too many captures");
@@ -246,13 +248,13 @@ class Matcher {
     return end;
   }
 
-  /// %1: the same text as that capture.
+  /// Matches %1 to %9: the same text as an earlier capture.
   const char* matchCaptured(const char* text, char digit) {
     const int index = digit - '1';
     if (index < 0 || index >= captureCount_ || captures_[index].size == kUnfinished)
       luaL_error(lua_, "invalid capture index");
     const auto [begin, size] = captures_[index];
-    // A position is as long as no text can be.
+    // For a captured position, this becomes a huge number, so that nothing matches.
     const auto length = static_cast<size_t>(size);
     const bool isSame =
         static_cast<size_t>(end_ - text) >= length && std::memcmp(begin, text, length) == 0;
@@ -275,7 +277,7 @@ std::string_view textAt(lua_State* lua, int index) {
   return {text, size};
 }
 
-/// string.find and string.match
+/// Does the work of string.find and string.match.
 int look(lua_State* lua, bool isFind) {
   const std::string_view text = textAt(lua, 1);
   const std::string_view pattern = textAt(lua, 2);
@@ -308,7 +310,8 @@ int look(lua_State* lua, bool isFind) {
 int find(lua_State* lua) { return look(lua, true); }
 int match(lua_State* lua) { return look(lua, false); }
 
-/// What string.gmatch gives: its upvalues are the text, the pattern, and where to go on.
+/// The function that string.gmatch returns. Its upvalues are the text, the pattern, and the
+/// position where to continue.
 int matchNext(lua_State* lua) {
   const std::string_view text = textAt(lua, lua_upvalueindex(1));
   Matcher matcher(lua, text, lua_tostring(lua, lua_upvalueindex(2)));
@@ -332,7 +335,7 @@ int gmatch(lua_State* lua) {
   return 1;
 }
 
-/// Adds what string.gsub puts in the place of a match. Its third argument says what that is.
+/// Adds the replacement for a match of string.gsub, if that was called with a function or a table.
 void addReplacement(lua_State* lua, luaL_Buffer& result, const Matcher& matcher, const char* from,
                     const char* to) {
   if (lua_isfunction(lua, 3)) {
@@ -351,13 +354,14 @@ void addReplacement(lua_State* lua, luaL_Buffer& result, const Matcher& matcher,
   luaL_addvalue(&result);
 }
 
-/// The same for a text, in which %1 stands for a capture and %0 for the match.
+/// Adds the replacement for a match of string.gsub, if that was called with a text. In this, %1 to
+/// %9 stand for captures, and %0 for the match.
 void addFilledIn(std::string_view form, luaL_Buffer& result, const Matcher& matcher,
                  const char* from, const char* to) {
   for (size_t i = 0; i < form.size(); i++) {
     char next = form[i];
     if (next == '%') {
-      next = form.data()[++i];  // behind the text stands a zero
+      next = form.data()[++i];  // a zero follows the text
       if (next >= '0' && next <= '9') {
         matcher.pushCapture(std::max(next - '1', -1), from, to);
         luaL_addvalue(&result);

@@ -12,7 +12,7 @@ namespace {
 
 using ScriptPatternsTest = sim::Simulated;
 
-/// Runs a script with the functions of the engine alone.
+/// Runs a script with Lua's own functions, to compare the results.
 std::string runPlain(const std::string& text) {
   std::unique_ptr<lua_State, void (*)(lua_State*)> lua(luaL_newstate(), lua_close);
   luaL_openlibs(lua.get());

@@ -10,21 +10,22 @@ using namespace ScriptValues;
 
 namespace {
 
-constexpr int kDeepest = 100;  // levels of tables, as in messages
-/// Bytes for the scripts of a thread. One that wants ever more fails, and not the program.
+constexpr int kDeepest = 100;  // maximum depth of tables, as in messages
+/// Maximum memory for the scripts of a thread, in bytes. A script that needs more fails, rather
+/// than the program.
 constexpr size_t kMostMemory = size_t{1} << 30;
 
-/// An error of a script: its text begins with the script's line, if that is known.
+/// An error raised by a script. Its message begins with the script's line, if that is known.
 class ScriptError final : public Error {
   using Error::Error;
 };
 
 }  // namespace
 
-/// A script's function as a value.
+/// A function of a script, for use in C++.
 class ScriptFunction final : public FunctionBody {
  public:
-  /// Takes the function from the top of the stack.
+  /// Removes the function from the top of Lua's stack.
   explicit ScriptFunction(lua_State* lua)
       : state_(&ScriptState::of(lua)), reference_(luaL_ref(lua, LUA_REGISTRYINDEX)) {}
   ~ScriptFunction() override { state_->forget(reference_); }
@@ -71,7 +72,7 @@ ScriptState::ScriptState() : lua_(lua_newstate(reallocate, this)) {
     lua_newtable(lua);
     lua_pushvalue(lua, -1);
     lua_setmetatable(lua, -2);
-    lua_pushliteral(lua, "v");  // its values are known weakly
+    lua_pushliteral(lua, "v");  // the table doesn't keep its values alive
     lua_setfield(lua, -2, "__mode");
     lua_setfield(lua, LUA_REGISTRYINDEX, "kept");
   });
@@ -100,7 +101,7 @@ ScriptState& ScriptState::of(lua_State* lua) {
 
 namespace {
 
-// C++ values that stay what they are lie in the engine's userdata, of which there are no others.
+// C++ functions and objects are kept in Lua's userdata. No other userdata exist.
 
 Value& valueAt(lua_State* lua, int index) {
   return *static_cast<Value*>(lua_touserdata(lua, index));
@@ -116,7 +117,8 @@ int callFunction(lua_State* lua) {
   return push(lua, valueAt(lua, lua_upvalueindex(1)).function()(Args(arguments)));
 }
 
-/// One value is the same userdata, or function, as long as scripts know it.
+/// Pushes a function or an object. While a script still refers to the same value, it gets the same
+/// userdata or function again.
 void pushKept(lua_State* lua, const Value& value) {
   lua_getfield(lua, LUA_REGISTRYINDEX, "kept");
   lua_pushlightuserdata(lua, value.identity());
@@ -247,7 +249,7 @@ bool ScriptValues::compile(lua_State* lua, std::string_view text, const std::str
     lua_pushliteral(lua, "A precompiled script isn't run");
     return false;
   }
-  // The first line may say how to run the file.
+  // Skip a first line such as "#!/usr/bin/talvo".
   if (text.starts_with('#')) text.remove_prefix(std::min(text.find('\n'), text.size()));
   std::string chunk = name.empty() ? "=prompt" : "@" + name;
   return luaL_loadbuffer(lua, text.data(), text.size(), chunk.c_str()) == 0;
@@ -264,7 +266,7 @@ std::vector<std::string> ScriptValues::textKeys(lua_State* lua, int index) {
 }
 
 std::string ScriptValues::position(lua_State* lua) {
-  lua_Debug frame;  // the innermost that lies in a file
+  lua_Debug frame;  // the innermost frame that belongs to a file
   for (int level = 0; lua_getstack(lua, level, &frame); level++) {
     lua_getinfo(lua, "Sl", &frame);
     if (frame.currentline > 0 && *frame.source == '@')
@@ -283,7 +285,7 @@ void ScriptValues::pushObjectMetatable(lua_State* lua) {
   const luaL_Reg functions[] = {
       {"__gc", dropValue}, {"__tostring", guarded<describeObject>}, {nullptr, nullptr}};
   luaL_register(lua, nullptr, functions);
-  lua_pushliteral(lua, "object");  // what scripts get when they ask for the metatable
+  lua_pushliteral(lua, "object");  // scripts get this instead of the metatable
   lua_setfield(lua, -2, "__metatable");
 }
 

@@ -14,7 +14,7 @@ namespace talvo {
 
 namespace {
 
-constexpr int kDeepest = 20;  // levels of tables that are compared
+constexpr int kDeepest = 20;  // maximum depth of tables that are compared
 
 std::string joined(Args values, std::string_view separator, std::string (*toText)(const Value&)) {
   std::string text;
@@ -30,7 +30,8 @@ bool isMatch(const Value& actual, const Value& expected) {
          LkTableUtils::deepEquals(actual, expected, kDeepest);
 }
 
-/// What nobody uses any more goes now. What a script has dropped may hold more of it.
+/// Destroys objects that are no longer used. A second pass is needed for those that Lua's garbage
+/// collector has released.
 void reclaim() {
   for (int pass = 0; pass < 2; pass++) {
     ScriptEngine::current().collect();
@@ -93,7 +94,7 @@ HxAsyncTestCase::Self HxAsyncTestCase::verbose() {
   return Self(this);
 }
 
-// Running them. The test ends, and this with it, as soon as anything has failed.
+// Running the steps. As soon as anything fails, the test ends and closes this object.
 
 void HxAsyncTestCase::advance() {
   if (hasBeenOrWillBeClosed()) return;
@@ -110,7 +111,7 @@ void HxAsyncTestCase::advance() {
     return test_.get()->notifyTestDidSucceed();
   }
   try {
-    begin(Step(currentStep()));  // which the test's own function may end
+    begin(Step(currentStep()));  // a copy, since the test's function may end the test
   } catch (...) {
     fail(currentErrorMessage());
   }
@@ -195,7 +196,7 @@ void HxAsyncTestCase::conclude(const Outcome& outcome) {
   advance();
 }
 
-/// The next step begins in a turn of its own: the event is still sending.
+/// Ends the current step. The next one begins later, since the event is still being sent.
 void HxAsyncTestCase::endStep() {
   if (std::exchange(hasEnded_, true)) return;
   HxIdle::doASAP([self = Weak(this)] {
@@ -215,9 +216,9 @@ void HxAsyncTestCase::onClose() {
   steps_.clear();
 }
 
-// What they give.
+// Comparing values.
 
-/// False when the test's own function has ended the test.
+/// Calls a function of the test. Returns false if that has ended the test.
 bool HxAsyncTestCase::call(const Function& callback, Args values) {
   const Self alive(this);
   try {
@@ -235,7 +236,7 @@ bool HxAsyncTestCase::matches(Args actual) {
   log({formatText("Attempting to match output for test step %d", currentStepIndex_)});
   const std::string mismatch = mismatchOf(actual);
   if (mismatch.empty()) return true;
-  // A behaviour may still change.
+  // A behaviour may still change to the expected values.
   if (LkReactive::isBehavior(currentReactiveNode_)) {
     log({mismatch});
   } else {

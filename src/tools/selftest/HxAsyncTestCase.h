@@ -1,8 +1,8 @@
 #pragma once
 
-// A self-test as a chain of steps that each wait for something: a promise, an event, a behaviour,
-// or so many seconds. The next step begins when that has resolved, has ended, or has given the
-// expected values.
+// A self-test as a chain of steps. Each step waits for a promise, an event, a behaviour, or a
+// number of seconds. The next step begins when the promise has resolved, the event has ended, or
+// the expected values have come.
 //
 //   function ServiceTest.testAnswers(test)
 //     HxAsyncTestCase.make(test)
@@ -11,13 +11,14 @@
 //       :waitFor(0.5)
 //   end
 //
-// Of a promise the status and the values are compared, of an event or a behaviour the values of one
-// change, of a behaviour also those that it has when the step begins. ":ignore:" stands for any
-// value, ":*:" for any text. A wrong value fails the test, but for that of a behaviour, which may
-// still change. So does an error that nobody expects, and a promise that a step leaves behind and
-// nobody uses (in debug mode, which `talvo selftest` has).
+// The expected values of a promise are its status and its data. Those of an event or a behaviour
+// are the values of one change; for a behaviour, its current values are compared first. ":ignore:"
+// stands for any value, ":*:" for any text. A wrong value fails the test. Only for a behaviour the
+// step waits on, since that may still change. The test also fails after an error that no step
+// expects, and if a step leaves a promise that nobody uses (noticed only in debug mode, as in
+// `talvo selftest TEST`).
 //
-// The steps run once the test's function has returned, on the test's thread.
+// The steps run after the test's function has returned, on the same thread.
 
 #include <deque>
 
@@ -27,22 +28,27 @@ namespace talvo {
 
 class HxAsyncTestCase final : public Closeable {
  public:
-  /// The test has that many seconds. It keeps the case, and closes it at its end.
+  /// `timeout` is how many seconds the test has. The test keeps this object, and closes it at the
+  /// end.
   explicit HxAsyncTestCase(const Ref<LkLuaTestCase>& test, double timeout);
 
   using Self = Ref<HxAsyncTestCase>;
-  /// Adds a step: what to wait for, or a function that gives it. The rest is about the last step.
+  /// Adds a step. `step` is what to wait for, or a function that returns it. All functions below
+  /// change the step that was added last.
   Self waitFor(const Value& step);
-  /// Calls with the values of each change of an event.
+  /// Calls the callback with the values of each change of the step's event.
   Self onDataE(const Function& callback);
-  /// Calls with the outcome of a promise.
+  /// Calls the callback with the status and values of the step's promise. A failed promise then
+  /// doesn't fail the test.
   Self whenResolvedDo(const Function& callback);
+  /// Makes the step end when its promise, event or behaviour has these values.
   Self continueWhenValueMatches(Args values);
-  /// The values are what the function gives when the step begins.
+  /// Like `continueWhenValueMatches`, with the values that the function returns when the step
+  /// begins.
   Self continueWhenValueMatchesFunction(const Function& values);
-  /// The values are those of an error that the event sends.
+  /// Like `continueWhenValueMatches`, but for the values of an error that the event sends.
   Self continueWhenValueMatchesError(Args values);
-  /// The console shows the log too.
+  /// Also prints the test's log to the console.
   Self verbose();
 
   std::string_view className() const noexcept override { return "HxAsyncTestCase"; }
@@ -63,7 +69,7 @@ class HxAsyncTestCase final : public Closeable {
   Step& lastStep();
   Step& currentStep() { return steps_[currentStepIndex_ - 1]; }
 
-  // Running them.
+  // Running the steps.
 
   void advance();
   void begin(const Step& step);
@@ -83,18 +89,18 @@ class HxAsyncTestCase final : public Closeable {
 
   const Weak<LkLuaTestCase> test_;
   const size_t baselinePromiseLimboCount_;
-  std::deque<Step> steps_;       // a step may add others
-  size_t currentStepIndex_ = 0;  // from 1
+  std::deque<Step> steps_;       // a deque, since a running step may add others
+  size_t currentStepIndex_ = 0;  // counted from 1
   bool verbose_ = false;
 
-  // Of the step that runs.
+  // State of the current step.
   Value currentReactiveNode_;
   std::vector<Event> sinks_;
   Values expected_;
   bool hasEnded_ = false;
 };
 
-/// An older name, which logs that it is one.
+/// Deprecated name of HxAsyncTestCase. Each call logs an error that says so.
 Ref<HxAsyncTestCase> LkReactiveTestCase(const Ref<LkLuaTestCase>& test, double timeout);
 
 }  // namespace talvo

@@ -31,7 +31,7 @@ class HxAsyncTestCaseTest : public SelfTestFixture {
         ->takeE(3);
   }
 
-  /// How a test ends that has these steps.
+  /// Runs a test with these steps, and returns its outcome.
   std::string run(const std::string& steps) {
     return runBody("require 'HxAsyncTestCase' HxAsyncTestCase.make(test)" + steps);
   }
@@ -42,7 +42,8 @@ TEST_F(HxAsyncTestCaseTest, ContinuesWhenStepsAreOver) {
       "",
       ":waitFor(0.5)",
       ":waitFor(function() return 0.5 end):waitFor(afterDelayP(1))",
-      // A promise has a status and values, and so has any plain value.
+      // The outcome of a promise is compared with its status. A plain value counts as a promise
+      // with data.
       ":waitFor(function() return resolvedP('data', 1, 'x') end)"
       ":continueWhenValueMatches('data', 1, 'x')",
       ":waitFor(function() return resolvedP('data', 1, 'x') end)"
@@ -52,7 +53,7 @@ TEST_F(HxAsyncTestCaseTest, ContinuesWhenStepsAreOver) {
       ":waitFor(function() return {a = {1}} end):continueWhenValueMatches('data', {a = {1}})",
       ":waitFor(resolvedP('data', 2)):continueWhenValueMatchesFunction("
       "function() return 'data', 2 end)",
-      // A behaviour may come to the value later.
+      // A behaviour can change to the expected value later.
       ":waitFor(countB):continueWhenValueMatches(0):waitFor(countB):continueWhenValueMatches(2)",
       ":waitFor(countE):continueWhenValueMatches(1):waitFor(countE)",
       ":waitFor(failingE):continueWhenValueMatchesError('Oops'):waitFor(0.1)",
@@ -80,7 +81,7 @@ TEST_F(HxAsyncTestCaseTest, FailsInWordsThatTellWhy) {
       {":waitFor(countE):onDataE(function(n) if n == 2 then error('Two', 0) end end)", "Two"},
       {":waitFor(countE):whenResolvedDo(print)",
        "whenResolvedDo can only operate on Promise nodes"},
-      // The test may also end itself.
+      // The test's own functions can end it.
       {":waitFor(resolvedP('data', 1)):continueWhenValueMatches('data', 1)"
        ":whenResolvedDo(function() test:notifyTestDidFail('Early') end)",
        "Early"},
@@ -88,7 +89,7 @@ TEST_F(HxAsyncTestCaseTest, FailsInWordsThatTellWhy) {
        "Earlier"},
       {":waitFor(nil)", "CaseTest.lua:1: waitFor was given no step"},
       {":verbose():onDataE(print)", "CaseTest.lua:1: There is no step as yet; waitFor adds one"},
-      // Even if the values are right.
+      // A promise that nobody uses makes the test fail, even if the values are right.
       {":waitFor(function() afterDelayP(9) return 'x' end):continueWhenValueMatches('data', 'x')",
        "One or more promises or promise actions were left in limbo: Failing test"},
   };

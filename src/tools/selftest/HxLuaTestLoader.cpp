@@ -10,8 +10,8 @@ namespace talvo::HxLuaTestLoader {
 
 namespace {
 
-/// Runs a function of the module, and adds what it logs to the log. What it leaves behind has
-/// closed when this resolves.
+/// Runs a function of the module, and appends its log to `log`. Before this resolves, the objects
+/// that the function has left behind are closed.
 AnyPromise callP(std::string module, std::string name, Function function,
                  std::shared_ptr<std::string> log, std::optional<Value> argument = {}) {
   const auto test = make<LkLuaTestCase>(module, name, function, argument);
@@ -22,7 +22,7 @@ AnyPromise callP(std::string module, std::string name, Function function,
   co_return outcome;
 }
 
-/// The same for one of the functions around the tests, which a module may have.
+/// Runs a function such as setUp, if the module has it.
 Promise<void> hookP(const Module& module, std::string_view name, const Folder& coverage = {}) {
   const Function* hook = module.function(name);
   if (!hook) return Outcome::data(true);
@@ -48,7 +48,8 @@ Table listTestsOf(const Module& module) {
   return names;
 }
 
-/// The module loads with the first request, so that whoever asks hears why it can't.
+/// Handles the requests for a test module. The module is loaded by the first request, so that its
+/// sender gets the error if that fails.
 void loadTest(const std::string& name) {
   auto module = [name]() -> const Module& { return ModuleRegistry::load(name); };
   HxRequestDispatcher::onMessage(listTests, [module] { return listTestsOf(module()); });

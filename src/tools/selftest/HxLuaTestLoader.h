@@ -1,7 +1,7 @@
 #pragma once
 
-// The worker on which a test module runs; HxLuaTestRunner.h asks it. Its argument is the module's
-// name.
+// The worker that runs the tests of one module. HxLuaTestRunner creates it with the module's name
+// as argument, and sends it these requests.
 
 #include "runtime/workers/Ask.h"
 
@@ -13,7 +13,7 @@ namespace HxLuaTestLoader {
 
 inline constexpr const char* kWorker = "HxLuaTestLoader";
 
-using Folder = std::optional<std::string>;  // for coverage, if it is collected
+using Folder = std::optional<std::string>;  // where to write coverage, if it is collected
 
 inline constexpr Ask<Table()> listTests{"listTests"};
 inline constexpr Ask<void()> setUp{"setUp"};

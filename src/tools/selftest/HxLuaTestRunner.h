@@ -1,29 +1,30 @@
 #pragma once
 
-// Self-tests: they run inside the installed app, and try what depends on the user's machine.
+// Runs self-tests: tests inside the installed app, which check what depends on the user's machine.
 //
-// A test module is a module, most likely a script, whose functions are tests if their names begin
-// with "test":
+// A test module is a module, usually a script. Those of its functions whose names begin with "test"
+// are the tests:
 //
 //   local DiskTest = {}
 //   function DiskTest.testKeepsFiles(test) ... end     -- test: see LkLuaTestCase.h
 //   return DiskTest
 //
 // Functions named setUpClass, setUp, tearDown and tearDownClass run before the first test, before
-// and after each, and after the last. The latter two get the folder for coverage, if it is
-// collected: they hand it to the workers that they used, with the message "DEBUG_dumpCoverageP",
-// before they close them. Each of these functions may wait. HxZuCatalogTestSession.h has a library
-// for them.
+// and after each, and after the last. If coverage is collected, tearDown and tearDownClass get the
+// folder for it. They have to send it to the workers that the tests used, with the message
+// "DEBUG_dumpCoverageP", before they close them. All these functions can wait.
+// HxZuCatalogTestSession.h provides a library for tests.
 //
 //   local runner = HxLuaTestRunner.make "DiskTest"
 //   wait(runner:setUp())
-//   local log = wait(runner:runTest "testKeepsFiles")     -- it fails if the test does
+//   local log = wait(runner:runTest "testKeepsFiles")     -- fails if the test fails
 //   wait(runner:tearDown())
 //
-// Names that end in "_testNightly" need the live service and accounts for tests; those that end in
-// "_testPerformance" measure (HxTestMetrics.h). A prefix such as "DISABLED_" switches a test off.
+// Tests whose names end in "_testNightly" need a real service and test accounts. Those that end in
+// "_testPerformance" measure something (HxTestMetrics.h). A prefix such as "DISABLED_" switches a
+// test off.
 //
-// Each module has a worker of its own, which goes with its last runner and leaves nothing behind.
+// Each module runs on a worker of its own, which ends when the module's last runner is closed.
 
 #include "runtime/workers/HxWorkerThread.h"
 
@@ -34,10 +35,11 @@ class HxLuaTestRunner final : public Closeable {
   explicit HxLuaTestRunner(std::string_view testModule,
                            std::optional<std::string> coverageFolder = {});
 
-  /// The names of the module's tests, in alphabetical order.
+  /// Resolves with the names of the module's tests, in alphabetical order.
   Promise<Table> listTests();
   Promise<void> setUp();
-  /// Gives what the test has logged. An error has that behind its message.
+  /// Runs a test, and resolves with what it has logged. If the test fails, the error has this log
+  /// as its second value.
   Promise<std::string> runTest(std::string_view test);
   Promise<void> tearDown();
 

@@ -39,7 +39,7 @@ TEST_F(HxLuaTestRunnerTest, TellsHowTestsEnd) {
       {"wait(afterDelayP(1)) test:log('x') error('Then', 0)", "error, Then, x"},
       {"test:waitForTestToFinish(2)", "error, It didn't finish within 2 seconds, "},
       {"wait(afterDelayP(1000))", "error, It didn't finish within 30 seconds, "},
-      // What comes first decides.
+      // The first notification counts.
       {"test:notifyTestDidFail('A') test:notifyTestDidSucceed()", "error, A, "},
       {"test:waitForTestToFinish(2) test:notifyTestDidSucceed() error('Oops')", "data, "},
   };

@@ -1,7 +1,7 @@
 #pragma once
 
-// What performance tests measure, with facts about the build and the device, as JSON files in the
-// app's folder. Tools from outside collect them there.
+// Stores the results of performance tests, with facts about the build and the device. They are JSON
+// files in the app's folder, where other tools collect them.
 //
 //   function DocumentsTest.testWrites_testPerformance(test)
 //     local record = HxTestMetrics.populateTestMetrics(test)
@@ -19,9 +19,10 @@
 
 namespace talvo::HxTestMetrics {
 
-/// A new record; what this device can't tell isn't in it.
+/// Returns a new record with these facts, without those that can't be found out on this device.
 Table populateTestMetrics(const LkLuaTestCase& test);
-/// Gives the path of the file. Earlier ones of the same test stay.
+/// Writes the record to a new file, and returns the file's path. Older files of the same test are
+/// kept.
 Outcome writeTestMetrics(const Table& record);
 
 }  // namespace talvo::HxTestMetrics

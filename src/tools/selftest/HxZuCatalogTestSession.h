@@ -1,6 +1,6 @@
 #pragma once
 
-// A library for a self-test, at the cloud service. It belongs to an account that is made for it:
+// Provides a library at the cloud service for a self-test, with a new account that owns it:
 //
 //   local session = HxZuCatalogTestSession.make()
 //   local library = ZuCatalogService.make(wait(session:catalogP()))
@@ -8,7 +8,8 @@
 //   library:close()
 //   wait(session:releaseTestUserP())     -- deletes the account, with all that it has
 //
-// The account is signed in on this device meanwhile. Each step is done once, however many ask.
+// The account is signed in on this device until it is deleted. What a function creates is created
+// only once, however often the function is called.
 
 #include "docstore/slots/HxDocStore.h"
 #include "docstore/slots/HxSyncAgent.h"
@@ -20,25 +21,28 @@ class HxZuCatalogTestSession final : public Closeable {
  public:
   HxZuCatalogTestSession();
 
-  /// The account's name begins with it.
+  /// Sets the beginning of the account's name.
   void setTestName(std::string_view name) { testName_ = name; }
-  /// Makes the account, and gives its id.
+  /// Creates an account for the test, and resolves with the account's id.
   Promise<std::string> zuUserIdP();
-  /// Gives the id of the library, which is empty.
+  /// Creates an empty library for the test, and resolves with the library's id.
   Promise<std::string> catalogP();
+  /// Deletes the account with all that it has.
   Running<void> releaseTestUserP();
 
   // For tests of sync with the slot store (sync/slots/HxZuSyncPeer.h).
 
-  /// A store in memory.
+  /// The store that is synced. It is in memory only.
   const Ref<HxDocStore>& docStore() const noexcept { return store_; }
-  /// Gives the library's id once there are three photos in the store.
+  /// Writes three photos to the store, and resolves with the library's id.
   Promise<std::string> catalogWithThreePhotosP();
-  /// The photos' ids.
+  /// The ids of the three photos, in the order of their capture dates.
   const Table& fakePhotoIdsByCaptureDate() const noexcept { return photoIds_; }
-  /// Syncs the store with the library. The options of who asks first count.
+  /// Starts to sync the store with the library, and resolves with the agent that does it. Only the
+  /// options of the first call are used.
   Promise<Ref<HxSyncAgent>> zuSyncAgentP(HxZuSyncPeer::Options options);
-  /// The same once the photos have been sent, and what the service says of them has come back.
+  /// Like `zuSyncAgentP`, but resolves after the photos have been sent, and the service's records
+  /// of them have been received.
   Promise<Ref<HxSyncAgent>> zuSyncAgentWithMetadataSyncCompletedP(HxZuSyncPeer::Options options);
 
   std::string_view className() const noexcept override { return "HxZuCatalogTestSession"; }
@@ -47,7 +51,7 @@ class HxZuCatalogTestSession final : public Closeable {
   void onClose() override;
 
  private:
-  // What the functions above do the first time.
+  // What the functions above do when they are called first.
   Promise<std::string> signUpP();
   Promise<std::string> makeCatalogP();
   Promise<std::string> writePhotosP();

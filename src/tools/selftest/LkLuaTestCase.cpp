@@ -7,11 +7,11 @@ namespace talvo {
 void LkLuaTestCase::startResolution(double) {
   if (!function_) return;
   endAfter(kPatience);
-  // Also one that never stops.
+  // Also end functions that never return.
   ScriptEngine::current().stopWhen([test = Weak(this)] { return test && test.get()->isLate(); });
   Values arguments{*function_};
   if (const Value given = argument_.value_or(Value(this)); !given.isAbsent()) arguments.push(given);
-  // What a script calls can wait.
+  // Call the function from a script, so that it can wait.
   AnyPromise call = ScriptEngine::current().runP(
       {.text = "return wait((...)(select(2, ...)))", .arguments = arguments});
   function_.reset();
@@ -47,7 +47,7 @@ Outcome LkLuaTestCase::tooLate() const {
   return Outcome::error("It didn't finish within " + Value(seconds_).toText() + " seconds");
 }
 
-/// What comes first decides.
+/// Ends the test. Does nothing if it has ended already.
 void LkLuaTestCase::finish(const Outcome& outcome) {
   if (canResolvePromise()) resolvePromise(outcome);
 }

@@ -1,16 +1,16 @@
 #pragma once
 
-// The running self-test, as the test's function gets it (HxLuaTestRunner.h says how tests are
-// written).
+// A running self-test. The test's function gets it as an argument (HxLuaTestRunner.h tells how
+// tests are written).
 //
 //   function DiskTest.testTellsOfChanges(test)
 //     test:waitForTestToFinish(5)
 //     watch(folder, function() test:notifyTestDidSucceed() end)
 //   end
 //
-// A test has passed when its function has returned. One that has asked to wait ends with its first
-// notification, and fails when none comes in time. An error fails it, and so does a promise that
-// its function returns.
+// A test passes when its function has returned; if it returns a promise, when that has data. After
+// `waitForTestToFinish`, the test ends with its first notification instead, and fails if none comes
+// in time. An error before the test's end makes it fail.
 
 #include <optional>
 
@@ -20,15 +20,16 @@
 
 namespace talvo {
 
-/// Resolves with ("data", true), or an error that says why the test has failed. Then it closes, and
-/// with it whatever the test has made for itself alone (`keepAndClose`).
+/// Resolves with `true`, or with an error that says why the test has failed. Then it closes, and so
+/// does everything that was passed to its `keepAndClose`.
 class LkLuaTestCase final : public PromiseResolver {
  public:
-  /// How many seconds a function has that doesn't say how long to wait.
+  /// The number of seconds for a test that doesn't call `waitForTestToFinish`.
   static constexpr double kPatience = 30;
 
-  /// The function may wait as a script does, whoever has written it. It gets the test, or another
-  /// value in its place; nothing for an absent one.
+  /// Creates a test that calls `function`, which can wait like any function of a script. The
+  /// function gets the test as its argument, or `argument` if that is given. If that is an absent
+  /// value, it gets no argument.
   LkLuaTestCase(std::string_view module, std::string_view test, Function function,
                 std::optional<Value> argument = {})
       : luaClassName_(module),
@@ -36,14 +37,14 @@ class LkLuaTestCase final : public PromiseResolver {
         function_(std::move(function)),
         argument_(std::move(argument)) {}
 
-  // For the test.
+  // Called by the test.
 
   void log(std::string_view text) { logged_ += text; }
-  /// From now on the test has that many seconds to notify.
+  /// Gives the test this many seconds, from now on, to call one of the `notify` functions.
   void waitForTestToFinish(double seconds);
   void notifyTestDidSucceed() { finish(Outcome::data(true)); }
   void notifyTestDidFail(std::string_view message) { finish(Outcome::error(message)); }
-  /// An error that the function raises is what it should do.
+  /// Makes the test pass if its function raises an error.
   void expectFailure() { expectsFailure_ = true; }
   const std::string& testName() const noexcept { return testName_; }
   /// The name of the test's module.
@@ -71,7 +72,7 @@ class LkLuaTestCase final : public PromiseResolver {
   std::string logged_;
   bool waits_ = false;
   bool expectsFailure_ = false;
-  double seconds_ = 0;  // that it has
+  double seconds_ = 0;  // how long the test may take
   double end_ = 0;
   HxTimer::Alarm alarm_;
   ActionSlot running_;

@@ -1,6 +1,6 @@
 #pragma once
 
-// For tests of self-tests: writes them, and runs them on a simulated device.
+// For tests of the self-test runner: writes self-tests, and runs them on a simulated device.
 
 #include <filesystem>
 
@@ -32,7 +32,7 @@ class SelfTestFixture : public sim::Simulated {
     device.process().provide(folders);
     ScriptModules::addScripts(modules, scripts_);
     ScriptModules::addScripts(modules, folders->paths["Resources"] + "/selftests");
-    // Test modules have workers of their own, which know it too.
+    // Each test module runs on its own worker, whose engine needs this function too.
     modules.addToThreads(
         [] { ScriptEngine::current().setGlobal("afterDelayP", Function(HxTimer::afterDelayP)); });
   }
@@ -51,10 +51,10 @@ class SelfTestFixture : public sim::Simulated {
     auto runner = make<HxLuaTestRunner>(module);
     std::string result = outcomeOf(runner->runTest(test));
     runner->close();
-    world.runUntilQuiet();  // its worker ends
+    world.runUntilQuiet();  // until the test's worker has ended
     return result;
   }
-  /// Runs a test with that body, and the test object `test`.
+  /// Runs a self-test with this body, in which `test` is the test object.
   std::string runBody(const std::string& body) {
     add("CaseTest", "return {testIt = function(test) " + body + "\nend}");
     return runTest("CaseTest", "testIt");

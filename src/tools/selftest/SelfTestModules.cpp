@@ -66,7 +66,7 @@ void addMetrics(Module& module) {
 
 // Libraries.
 
-/// {suppressAlbumAssetUploads = true}
+/// Reads the options of a sync, such as {suppressAlbumAssetUploads = true}.
 HxZuSyncPeer::Options peerOptions(const std::optional<Table>& given) {
   return {.suppressAlbumAssetUploads = given && (*given)["suppressAlbumAssetUploads"].isTrue()};
 }
@@ -108,7 +108,8 @@ void addAgent(Module& module) {
   method(module, "close", &Closeable::close);
 }
 
-/// An answer is a status with its values, such as "error", "offline".
+/// Adds the functions of a simulated sync peer. Its answers are given as a status and values, such
+/// as "error", "offline".
 void addPeer(Module& module) {
   using Peer = HxTestSyncPeer;
   method(module, "make", [] { return make<Peer>(); });
@@ -136,7 +137,7 @@ void addPeer(Module& module) {
   method(module, "close", &Closeable::close);
 }
 
-/// What is still to be sent of photos in the slot store.
+/// Adds functions that tell which photos in the slot store still have to be sent.
 void addSyncStatus(Module& module) {
   using Index = Ref<HxIndexStore>;
   method(module, "countAssetsToBeUploadedB",

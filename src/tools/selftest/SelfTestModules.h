@@ -6,10 +6,10 @@ class ModuleRegistry;
 
 namespace SelfTestModules {
 
-/// Adds what self-tests are made of: the test object, its helpers, the runner, and the parts of the
-/// app that they try.
+/// Registers the modules for self-tests: the test object, its helpers, the runner, and the parts of
+/// the app that are tested.
 void addTo(ModuleRegistry& registry);
-/// The greatest of these parts: a library.
+/// Registers the modules with which self-tests use a library. Called by `addTo`.
 void addLibraryTo(ModuleRegistry& registry);
 
 }  // namespace SelfTestModules

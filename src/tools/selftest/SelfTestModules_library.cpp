@@ -1,4 +1,4 @@
-// A library, and all that can be done with it, as scripts have it:
+// A library and its functions, for use in scripts:
 //
 //   local library = ZuCatalogService.make(id)
 //   local album = wait(library:createAlbumP("Norway"))
@@ -38,20 +38,20 @@ namespace {
 
 using Library = Ref<ZuCatalogService>;
 
-/// A text that may be left out, or false.
+/// A text parameter for which scripts can also pass nil or false.
 struct Text {
   operator std::string_view() const { return text; }
   operator std::string() const { return text; }
   std::string text;
 };
-/// Chooses one of two; the first when it is left out.
+/// A parameter with two choices, given as a boolean. False, or leaving it out, means the first.
 template <class Choice>
 struct Flag {
   operator Choice() const { return static_cast<Choice>(isSet); }
   bool isSet;
 };
 
-/// What a script gives for a parameter.
+/// The type that replaces a C++ parameter when the function is called by a script.
 template <class P>
 struct Given {
   using Type = P;
@@ -70,7 +70,7 @@ struct Given<P> {
   using Type = Flag<P>;
 };
 
-/// Adds a function that takes a catalog first.
+/// Adds a function whose first parameter is a catalog.
 template <class R, class... P>
 void add(Module& module, const char* name, R (*function)(Catalog&, P...)) {
   method(module, name,
@@ -79,7 +79,8 @@ void add(Module& module, const char* name, R (*function)(Catalog&, P...)) {
          });
 }
 
-/// Photos of an album, narrowed by a filter's name or a list of names; both may be left out.
+/// Returns the scope of an album's photos. `filter` is the name of a filter, or a list of names.
+/// Both arguments can be left out.
 PhotoScope scope(const Text& albumId, const Value& filter) {
   PhotoScope result{.albumId = albumId};
   if (filter.isText()) result.filter = {filter.toText()};
@@ -152,7 +153,7 @@ void addSync(Module& module) {
   add(module, "anyPhotoHasConflictB", anyPhotoHasConflictB);
   add(module, "countOfPhotosWithConflictsB", countOfPhotosWithConflictsB);
   add(module, "getChangeDetailsP", getChangeDetailsP);
-  // With "local", "server" or "fork".
+  // `resolveWith` is "local", "server" or "fork".
   method(module, "resolveConflictP",
          [](Library library, std::string assetId, std::string_view resolveWith) {
            return resolveConflictP(*library, assetId, toResolveWith(resolveWith));
@@ -161,7 +162,7 @@ void addSync(Module& module) {
 
 void addCollections(Module& module) {
   using namespace ZuCatCollections;
-  using Order = Flag<ZuCatCollections::Order>;  // true for the earliest first
+  using Order = Flag<ZuCatCollections::Order>;  // true: earliest first
   add(module, "getAssetCountB", getAssetCountB);
   add(module, "catalogIsEmptyB", catalogIsEmptyB);
   auto addView = [&](const char* name, auto function) {
@@ -352,7 +353,7 @@ void addPhotos(Module& module) {
   method(module, "canDeleteSelectedPhotosB", [](Library library, std::optional<size_t> limit) {
     return limit ? canDeleteSelectedPhotosB(*library, *limit) : canDeleteSelectedPhotosB(*library);
   });
-  // Into one album of the photo, or into all.
+  // Copies into one album of the photo, or into all of its albums.
   method(module, "copyPhotoP",
          [](Library library, std::string photoId, Text albumId, std::optional<bool> intoAllAlbums) {
            const std::string album = intoAllAlbums.value_or(false) ? "" : albumId.text;
@@ -360,7 +361,7 @@ void addPhotos(Module& module) {
          });
 }
 
-/// Says what is wrong with a record that a script has written by hand.
+/// Converts a record that a script has made. Raises an Error if a field is wrong.
 ZuCatPhotoInfo::Export exportOf(const Table& record) {
   const Table kinds{{"photoId", "string"},
                     {"serviceId", "string"},
@@ -438,7 +439,7 @@ void addFiles(Module& module) {
       return function(*library, photoId, where(localOnly));
     });
   };
-  // Gives the promise of a path, and the progress.
+  // Returns a promise of the file's path, and the progress.
   auto addPath = [&](const char* name, auto function) {
     method(module, name, [=](Library library, Text photoId, std::optional<bool> localOnly) {
       const PhotoFiles::Wanted file = function(*library, photoId, where(localOnly));

@@ -1,4 +1,4 @@
-// What self-tests, and other scripts, can do with a library.
+// Tests the functions that self-tests and other scripts have for libraries.
 
 #include "catalog/CatalogFixture.h"
 #include "tools/ToolsModules.h"

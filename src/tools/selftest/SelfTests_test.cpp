@@ -2,7 +2,7 @@
 #include "service/ServiceAccess.h"
 #include "tools/selftest/SelfTestFixture.h"
 
-// The self-tests that the app comes with have to fail for the right reason.
+// Checks that the app's self-tests fail when they should, with the right message.
 
 namespace talvo {
 namespace {
@@ -31,7 +31,7 @@ TEST_F(SelfTestsTest, TellWhatIsWrongWithTheService) {
   EXPECT_EQ(test(), "data, ");
   status = 503;
   EXPECT_THAT(test(), HasSubstr("is out of order: it answers 503"));
-  status = 200;  // as in a hotel
+  status = 200;  // as from a network's login page, such as in a hotel
   EXPECT_THAT(test(), HasSubstr("Something else than the cloud service answers"));
   device.reachability().set("unreachable");
   EXPECT_THAT(test(), HasSubstr("No network leads to the cloud service at https://photos.example"));
@@ -39,7 +39,7 @@ TEST_F(SelfTestsTest, TellWhatIsWrongWithTheService) {
 
 TEST_F(SelfTestsTest, TellWhatIsWrongWithTheClock) {
   EXPECT_EQ(runTest("ClockTest", "testRunsEvenly"), "data, ");
-  // In this world it is 2021.
+  // The simulated clock shows 2021, and this program was built later.
   EXPECT_THAT(runTest("ClockTest", "testIsNotBehind"),
               HasSubstr("which was before this app was made"));
 }

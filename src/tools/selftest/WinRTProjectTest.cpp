@@ -22,7 +22,8 @@ constexpr std::string_view kModuleFiles[] = {".lua", ".cpp", ".h"};
 
 std::string resources() { return LkPathUtils::getStandardFilePath("Resources"); }
 
-/// The project, or where the sources aren't, the copy among the app's resources.
+/// Returns the path of the project file. Without the sources, it is the copy among the app's
+/// resources.
 std::string findProject(std::string_view path) {
   std::string folder = resources();
   while (leafName(folder) != "build" && parent(folder) != folder) folder = parent(folder);
@@ -36,7 +37,8 @@ bool isModuleFile(std::string_view path) {
   return std::ranges::any_of(kModuleFiles, [&](auto& ending) { return path.ends_with(ending); });
 }
 
-/// The folder in a line such as <None Include="..\lib\**\*.lua" />: "../lib/**/".
+/// Returns the folder in a line such as <None Include="..\lib\**\*.lua" />, here "../lib/**/".
+/// Returns an empty text for lines that don't include module files.
 std::string folderPatternIn(const std::string& line) {
   constexpr std::string_view kInclude = "Include=\"";
   const size_t begin = line.find(kInclude);
@@ -52,7 +54,7 @@ std::string folderPatternIn(const std::string& line) {
   return value;
 }
 
-/// The names of the module files that the project takes in.
+/// Returns the names of the module files that the project includes.
 std::set<std::string> namesIn(const std::string& project) {
   std::set<std::string> names;
   std::istringstream lines(LkFileUtils::readFile(project).valuesOrThrow()[0].toText());

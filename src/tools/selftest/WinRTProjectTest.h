@@ -1,7 +1,7 @@
 #pragma once
 
-// A self-test for developers: whether the project files with which the Windows app is built take in
-// all module files. On a Mac, where the app's build folder has them all; elsewhere it has no tests.
+// A self-test for developers: checks that the project files of the Windows app list all module
+// files. It only has tests on a Mac, where the app's build folder has all these files.
 
 namespace talvo {
 

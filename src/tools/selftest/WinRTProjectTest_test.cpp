@@ -9,7 +9,7 @@ namespace {
 
 using testing::HasSubstr;
 
-// A Mac on which the app was built.
+// Simulates a Mac on which the app was built.
 class WinRTProjectTestTest : public SelfTestFixture {
  protected:
   WinRTProjectTestTest() {
@@ -34,7 +34,7 @@ TEST_F(WinRTProjectTestTest, NamesWhatTheProjectDoesNotTakeIn) {
   write("build/Release/Resources/kernel/A.lua");
   write("build/Release/Resources/B.cpp");
   write("build/Release/Resources/page.html");
-  EXPECT_THAT(check(), HasSubstr("HxCatchTestRunner.vcxproj"));  // there is none as yet
+  EXPECT_THAT(check(), HasSubstr("HxCatchTestRunner.vcxproj"));  // the project doesn't exist yet
 
   write("zorva/hx/self_tests/winrt/HxCatchTestRunner.vcxproj", R"(<Project>
     <ClCompile Include="..\..\..\lib\*.cpp" />
@@ -46,7 +46,7 @@ TEST_F(WinRTProjectTestTest, NamesWhatTheProjectDoesNotTakeIn) {
   write("zorva/lib/B.cpp");
   EXPECT_EQ(check(), "data, ");
 
-  // Without the sources there is a copy of the project among the resources.
+  // Without the sources, the copy of the project among the app's resources is checked.
   LkFileUtils::remove(root_ + "/zorva/hx/self_tests/winrt/HxCatchTestRunner.vcxproj")
       .valuesOrThrow();
   write("build/Release/Resources/HxCatchTestRunner.vcxproj", R"(<None Include="kernel\*.lua" />)");

@@ -63,7 +63,7 @@ Running<void> ZuCatalogTestUtils::importPhotosP(Ref<Catalog> catalog, Value phot
     const Value& name = photo["fileName"];
     const std::string fileName =
         name.isText() ? name.toText() : formatText("fakeFile%02d.jpg", number);
-    // What stands behind a picture's end isn't looked at.
+    // Bytes after the end of a picture are ignored, so this only makes each file different.
     const std::string bytes = picture + std::to_string(number);
     const Ref<DataBlob> data = make<DataBlob>(SharedBytes(bytes));
     const ZuCatImport::NewPhoto added{.imageInfo = infoOf(photo, fileName, bytes),

@@ -7,16 +7,16 @@
 
 namespace talvo::ZuCatalogTestUtils {
 
-/// Adds photos, one after the other: so many, or one for each record of a list, which may give
-/// `fileName` and `captureDate`. Each has other bytes.
+/// Imports generated photos, one after the other. `photos` is how many, or a list with a record for
+/// each, which may have a `fileName` and a `captureDate`. No two photos have the same bytes.
 Running<void> importPhotosP(Ref<Catalog> catalog, Value photos);
 
-/// Takes the place of the module HxWorkerThread in a script that is tried without its workers:
+/// Returns a replacement for the module HxWorkerThread, for testing a script without its workers:
 ///
 ///   local HxWorkerThread = ZuCatalogTestUtils.makeWorkerThreadMock {"HxEchoWorker"}
 ///
-/// Its `make` gives a worker for the modules in the list. For others it gives one that takes all
-/// requests, and tells nothing.
+/// Its `make` returns a real worker for the modules in the list. For others it returns one that
+/// accepts all requests and does nothing.
 Table makeWorkerThreadMock(const Table& allowed);
 
 }  // namespace talvo::ZuCatalogTestUtils
