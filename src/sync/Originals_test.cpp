@@ -44,6 +44,14 @@ struct OriginalsTest : SyncFixture {
     return cloud.contentsOf(catalogId)[photo].table()["files"].table()["/rels/master"];
   }
 
+  std::string purge() {
+    return phone.outcomeOf(
+        [&] { return Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalogId)); });
+  }
+  /// What the service says of something that it doesn't have.
+  const HttpResponse kUnknown{
+      .status = 404, .headers = {{"X-Result-Code", "1000"}}, .body = std::string("{}")};
+
   Device& phone = add("phone", ann);
   const std::string bytes = pictures::pngOf(pictures::flag({400, 300}));
   const std::string sha256 = HxDigest::digest(bytes, "SHA256").hex;
@@ -119,10 +127,6 @@ TEST_F(OriginalsTest, StayWhenTheAppQuitsWhileTheyComeIn) {
 TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {
   import();
   const std::string path = pathNow();
-  auto purge = [&] {
-    return phone.outcomeOf(
-        [&] { return Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalogId)); });
-  };
   const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
   EXPECT_EQ(purge(), "data, true");
   settle();
@@ -136,6 +140,16 @@ TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {
   EXPECT_EQ(
       phone.dataOf([&] { return ZuCatOriginals::originalDataP(*phone.catalog, photo); }).toText(),
       bytes);
+}
+
+TEST_F(OriginalsTest, StayWhenTheServiceHasLostTheirPhoto) {
+  cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  import();
+  settle();
+  cloud.faults() = {};
+  cloud.faults().add({.path = "*/assets/*", .answer = kUnknown});
+  settle(1000);
+  EXPECT_TRUE(phone.process->disk().attributes(pathNow()));
 }
 
 }  // namespace

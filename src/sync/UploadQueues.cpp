@@ -7,6 +7,7 @@
 #include "documents/AssetFields.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
+#include "media/OriginalFiles.h"
 #include "media/ZuOriginalsRecovery.h"
 #include "reactive/Coroutine.h"
 #include "sync/QueuedDocuments.h"
@@ -138,6 +139,10 @@ class UploadPass final : public Object {
   /// Only what the service has had can be gone there, and what belongs to something deleted.
   Promise<void> takeMissingP(Ref<Upload> upload) {
     const Table& document = upload->before;
+    // Who has deleted a photo, the updates tell. Else the service has lost it, and its only
+    // original may be here.
+    if (existingFileOf(document, kBaseOriginal) || existingFileOf(document, kLatestOriginal))
+      co_return;
     const bool hasBeenSent = document["_serverProvidedMetadata"].isTable() ||
                              Document::created.in(document) ||
                              Document::uploadedValues.in(document);
