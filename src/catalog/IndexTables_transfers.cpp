@@ -209,7 +209,7 @@ void mapOriginalsInDocuments(const Table& asset, Emit& emit) {
 
 IndexTables::Definition IndexTables::ofTransfers() {
   // What is lost is looked for by the device that imported it: so its name decides, too.
-  const std::string version = "2 " + Universe::current().process().use<LkDeviceUtils>().deviceName;
+  const std::string version = "3 " + Universe::current().process().use<LkDeviceUtils>().deviceName;
   return {
       .tables =
           {{.sql = "CREATE TABLE zuUploadStatus( zuUploadStatus, docType, captureDate, albumId, "
@@ -223,6 +223,7 @@ IndexTables::Definition IndexTables::ofTransfers() {
            {.sql = "CREATE TABLE importSource( sha256, localUrl )", .map = &mapImportSource},
            {.sql = "CREATE TABLE autoImportLog( sha256, localUrl )", .map = &mapAutoImportLog},
            {.sql = "CREATE TABLE cacheReferences( md5, renditionName, size, epoch, hasUploaded )",
+            .mapVersion = "2",
             .map = &mapCacheReferences},
            {.sql = "CREATE TABLE nonOriginalsCacheReferences( md5 )",
             .map = &mapRenditionReferences},
@@ -230,6 +231,7 @@ IndexTables::Definition IndexTables::ofTransfers() {
             .map = &mapMissingOriginals},
            {.sql = "CREATE TABLE currentOriginalsInDocuments( photoId, originalFilePath, "
                    "latestOriginalFilePath )",
+            .mapVersion = "2",
             .map = &mapOriginalsInDocuments}},
       .indexes = {
           // The order in which documents are sent, and that of memberships.

@@ -142,6 +142,45 @@ TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {
       bytes);
 }
 
+TEST_F(OriginalsTest, AreTakenAgainOnceTheServiceHasLostThem) {
+  import();
+  settle();
+  purge();
+  settle();
+  EXPECT_EQ(pathNow(), "none");
+  cloud.faults().add({.method = "GET", .path = "*/master", .answer = kUnknown});
+  cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  auto readP = [&] { return ZuCatOriginals::originalDataP(*phone.catalog, photo); };
+  EXPECT_THAT(phone.outcomeOf(readP), testing::StartsWith("error"));
+
+  import();
+  settle();
+  purge();
+  settle();
+  EXPECT_EQ(phone.dataOf(readP).toText(), bytes) << "the only copy";
+  cloud.faults() = {};
+  settle(1000);
+  purge();
+  settle();
+  EXPECT_EQ(pathNow(), "none") << "it hasn't been sent again";
+}
+
+TEST_F(OriginalsTest, GoOutAgainWhenTheServiceHasLostThem) {
+  import();
+  settle();
+  const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  cloud.changeLink(catalogId, photo, "/rels/master", {{"invalid", true}});
+  settle();
+  purge();
+  settle();
+  EXPECT_TRUE(phone.process->disk().attributes(pathNow())) << "the only copy";
+  cloud.faults().takeBack(fault);
+  settle(1000);
+  purge();
+  settle();
+  EXPECT_EQ(pathNow(), "none") << "it hasn't been sent again";
+}
+
 TEST_F(OriginalsTest, StayWhenTheServiceHasLostTheirPhoto) {
   cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
   import();
