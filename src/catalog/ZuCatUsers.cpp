@@ -1,6 +1,7 @@
 #include "catalog/ZuCatUsers.h"
 
 #include "accounts/ServiceAnswer.h"
+#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatSyncStatus.h"
@@ -119,8 +120,11 @@ Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
   const bool stays = isOwn && co_await isOfOthersP(catalog, user->table()["role"] == "invitee");
   co_await changeP(catalog, {{"users", Table::list({"-mailto:" + email})}});
   if (!isOwn) co_return;
-  // Only now: what has not been sent would else be lost.
-  if (!stays && !ZuFilePaths::hasShotsOfOthers(catalog.getCatalogId(), catalog.zuUserId()))
+  // Only now: what has not been sent would else be lost. Somebody else may have signed in since,
+  // and have added something.
+  const std::string& own = catalog.zuUserId();
+  const bool isOthersTurn = ZuAccountService::getCurrentUserId().value_or(own) != own;
+  if (!stays && !isOthersTurn && !ZuFilePaths::hasShotsOfOthers(catalog.getCatalogId(), own))
     ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
 }
