@@ -131,13 +131,16 @@ struct Search final : Object {
       found = {LkPathUtils::leafName(source), [=](auto& path) { return keep(source, path); }};
   }
 
-  /// The app's folder may have moved, with all originals in it.
-  void searchOwnFolder() {
-    if (!LkFileUtils::exists(folder)) return;
-    LkDirectoryEnumerator files(folder);
-    while (auto file = found ? std::nullopt : files.nextFile())
-      tryFile(*file, LkFileUtils::addUniqueName);
-    if (!found && !files.failures().empty()) throw Error(files.failures().front().reason);
+  /// The app's folder may have moved, with all originals in it. That of a copy, or one that was
+  /// imported again, lies where the corrected date belongs.
+  void searchOwnFolders() {
+    for (const std::string& place : {folder, folderFor(captureDate.in(asset).value_or(""))}) {
+      if (found || !LkFileUtils::exists(place)) continue;
+      LkDirectoryEnumerator files(place);
+      while (auto file = found ? std::nullopt : files.nextFile())
+        tryFile(*file, LkFileUtils::addUniqueName);
+      if (!found && !files.failures().empty()) throw Error(files.failures().front().reason);
+    }
   }
 
   /// Takes what the photo library gave, if it is the original.
@@ -204,7 +207,7 @@ struct Search final : Object {
     co_return AppFolders::writeP(*index, AppFolders::freePathP(*index, place), found->keep);
   }
   Promise<void> runP() {
-    if (sha256.in(asset)) searchOwnFolder();
+    if (sha256.in(asset)) searchOwnFolders();
     if (!found && importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName)
       co_await searchP();
     std::optional<std::string> path;
@@ -235,8 +238,11 @@ struct Search final : Object {
   const Ref<DocumentStore> documents;
   const Ref<HxIndexStore> index;
   const Table asset;
-  const std::string folder = ZuFilePaths::originalsFolderForDate(  // of the photo's day
-      ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), dateOf(asset));
+  std::string folderFor(std::string_view date) const {
+    return ZuFilePaths::originalsFolderForDate(
+        ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), date);
+  }
+  const std::string folder = folderFor(dateOf(asset));
   struct Found {
     std::string name;
     std::function<Outcome(const std::string& path)> keep;
