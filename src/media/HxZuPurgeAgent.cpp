@@ -196,6 +196,9 @@ Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
   const Table photo = document.tableOrEmpty();
   const auto& field = original ? original->path : AssetFields::preview.md5;
   const auto stored = field.in(photo);
+  // The index takes every newer master for sent, since it came from there.
+  if (original == &kLatestOriginal && AssetFields::masterLink.invalid.in(photo) == true)
+    co_await Outcome::error("The service has lost it");
   // The index answered a while ago.
   if (!stored || ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*stored)) != key ||
       !isOnService(photo, original))
