@@ -212,7 +212,7 @@ void mapOriginalsInDocuments(const Table& asset, Emit& emit) {
 IndexTables::Definition IndexTables::ofTransfers() {
   // An asset's status also depends on this device's name: the device that imported an original
   // looks for it if it is lost. If the name changes, the tables are filled again.
-  const std::string version = "2 " + Universe::current().process().use<LkDeviceUtils>().deviceName;
+  const std::string version = "3 " + Universe::current().process().use<LkDeviceUtils>().deviceName;
   return {
       .tables =
           {{.sql = "CREATE TABLE zuUploadStatus( zuUploadStatus, docType, captureDate, albumId, "
@@ -226,6 +226,7 @@ IndexTables::Definition IndexTables::ofTransfers() {
            {.sql = "CREATE TABLE importSource( sha256, localUrl )", .map = &mapImportSource},
            {.sql = "CREATE TABLE autoImportLog( sha256, localUrl )", .map = &mapAutoImportLog},
            {.sql = "CREATE TABLE cacheReferences( md5, renditionName, size, epoch, hasUploaded )",
+            .mapVersion = "2",
             .map = &mapCacheReferences},
            {.sql = "CREATE TABLE nonOriginalsCacheReferences( md5 )",
             .map = &mapRenditionReferences},
@@ -233,6 +234,7 @@ IndexTables::Definition IndexTables::ofTransfers() {
             .map = &mapMissingOriginals},
            {.sql = "CREATE TABLE currentOriginalsInDocuments( photoId, originalFilePath, "
                    "latestOriginalFilePath )",
+            .mapVersion = "2",
             .map = &mapOriginalsInDocuments}},
       .indexes = {
           // For the order in which documents and album memberships are uploaded.

@@ -1,6 +1,7 @@
 #include "catalog/ZuCatUsers.h"
 
 #include "accounts/ServiceAnswer.h"
+#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatCatalog.h"
@@ -160,8 +161,10 @@ Promise<void> leaveP(Catalog& catalog, std::string email) {
     if (left[0] != ServiceError::kNoAccess) co_await left;
   }
   // Deletes the local data only after the service has agreed. Otherwise, data that wasn't uploaded
-  // would be lost.
-  if (!stays && !ZuFilePaths::hasShotsOfOthers(catalog.getCatalogId(), catalog.zuUserId()))
+  // would be lost. Somebody else may have signed in meanwhile, and have added photos.
+  const std::string& own = catalog.zuUserId();
+  const bool isOthersTurn = ZuAccountService::getCurrentUserId().value_or(own) != own;
+  if (!stays && !isOthersTurn && !ZuFilePaths::hasShotsOfOthers(catalog.getCatalogId(), own))
     ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
 }

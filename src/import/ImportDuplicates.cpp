@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatPhotoInfo.h"
 #include "media/OriginalFiles.h"
+#include "transfers/AssetPicture.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {
@@ -14,7 +15,9 @@ Promise<Value, Value> ImportDuplicates::findP(Catalog& catalog, const ImportItem
 
 Promise<bool> ImportDuplicates::lacksOriginalP(Catalog& catalog, std::string assetId) {
   const Table asset = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
-  co_return Document::changeCounter.in(asset) && !AssetFields::masterLink.href.in(asset) &&
+  const bool isOnService =
+      AssetFields::masterLink.href.in(asset) && !AssetPicture::isOriginalLostThere(asset);
+  co_return Document::changeCounter.in(asset) && !isOnService &&
       !existingFileOf(asset, kBaseOriginal);
 }
 

@@ -4,6 +4,7 @@
 #include "catalog/ZuCatAlbums.h"
 #include "core/LkLogging.h"
 #include "import/CameraShots.h"
+#include "import/ImportDuplicates.h"
 #include "import/ImportQueue.h"
 #include "import/ZuCatImport.h"
 #include "media/LkAssetsLibraryImportService.h"
@@ -87,9 +88,10 @@ Running<void> ImportQueue::addAssetsP(Handler handler, Table urls, MaybeText alb
 
 Promise<void> ImportQueue::addAssetP(Handler handler, std::string url, MaybeText albumId) {
   const Value known = co_await ZuCatImport::hasPhotoByLocalUrlP(handler->catalog(), url);
+  const bool isWhole = known.isText() && !co_await ImportDuplicates::lacksOriginalP(
+                                             handler->catalog(), known.toText());
   if (handler->hasBeenOrWillBeClosed()) co_return;
-  if (!known.isText())
-    co_return enqueue(handler, {.assetUrl = url, .albumId = albumId.value_or("")});
+  if (!isWhole) co_return enqueue(handler, {.assetUrl = url, .albumId = albumId.value_or("")});
   if (albumId)
     co_await ZuCatAlbums::addAssetsToAlbumP(handler->catalog(), *albumId, Table::list({known}));
   settle(handler, albumId ? "success" : "duplicate", url);

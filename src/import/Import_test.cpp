@@ -296,6 +296,22 @@ TEST_F(ImportTest, GivesAPhotoItsLostOriginalBack) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, GivesAPhotoFromAPhonesLibraryItsLostOriginalBack) {
+  beAPhone();
+  const Table urls = Table::list({LkAssetsLibraryImportService::urlOf(put("a.png", picture(41)))});
+  auto importIt = [&] {
+    EXPECT_EQ(outcomeOf(worker->requestP(importAssets(catalogId, ada.id, urls, {}, {}))),
+              "data, true");
+  };
+  importIt();
+  const std::string id = rowsOf("SELECT docId FROM importSource");
+  const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+  EXPECT_TRUE(LkFileUtils::remove(std::string(*AssetFields::originalFilePath.in(photo))).isData());
+  importIt();
+  EXPECT_EQ(rowsOf("SELECT docId FROM importSource"), id);
+  expectWholePhotos();
+}
+
 TEST_F(ImportTest, APhotoThatHasLostItsFileDoesntGetThatOfAnother) {
   put("photo.png", picture(41));
   importCard();

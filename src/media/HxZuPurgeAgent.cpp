@@ -199,6 +199,9 @@ Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
   const Table photo = document.tableOrEmpty();
   const auto& field = original ? original->path : AssetFields::preview.md5;
   const auto stored = field.in(photo);
+  // The index assumes that the service has every newer master, since it came from there.
+  if (original == &kLatestOriginal && AssetFields::masterLink.invalid.in(photo) == true)
+    co_await Outcome::error("The service has lost it");
   // The document may have changed since the index was queried.
   if (!stored || ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*stored)) != key ||
       !isOnService(photo, original))

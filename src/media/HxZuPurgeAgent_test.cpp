@@ -202,6 +202,25 @@ TEST_F(HxZuPurgeAgentTest, AnOriginalStaysThatTheServiceHasLostMeanwhile) {
   EXPECT_THAT(originalsInCaches(), ElementsAre(only));
 }
 
+TEST_F(HxZuPurgeAgentTest, ANewerMasterStaysThatTheServiceHasLost) {
+  for (const char* name : {"sent", "lost"}) {
+    const std::string path = library().originalsFolderCaches() + "/" + name;
+    EXPECT_TRUE(LkFileUtils::replaceFile(path, name).isData());
+    const std::string photo = addPhoto(
+        "2012-05-02T08:07:06",
+        {{"_localOnly",
+          Table{{"latestOriginal",
+                 Table{{"filePath", path}, {"isInCacheFolder", true}, {"zuUrl", "/new"}}}}}});
+    write("asset", photo,
+          {{"_serverProvidedMetadata",
+            Table{{"links", Table{{"/rels/master", Table{{"href", "/new"},
+                                                         {"invalid", name == Value("lost")}}}}}}}});
+  }
+  purgeAll();
+  world.runFor(60);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("lost"));
+}
+
 TEST_F(HxZuPurgeAgentTest, OriginalsThatTheServiceHasMoveToWhereTheyMayBePurged) {
   const std::string path = library().originalsFolderDocuments() + "/2012/photo.jpg";
   EXPECT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());

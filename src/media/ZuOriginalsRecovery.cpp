@@ -133,13 +133,16 @@ struct Search final : Object {
       found = {LkPathUtils::leafName(source), [=](auto& path) { return keep(source, path); }};
   }
 
-  /// Searches the app's own folder, which may have moved with all originals in it.
-  void searchOwnFolder() {
-    if (!LkFileUtils::exists(folder)) return;
-    LkDirectoryEnumerator files(folder);
-    while (auto file = found ? std::nullopt : files.nextFile())
-      tryFile(*file, LkFileUtils::addUniqueName);
-    if (!found && !files.failures().empty()) throw Error(files.failures().front().reason);
+  /// Searches the app's own folders. The app's folder may have moved with all originals in it. The
+  /// original of a copy, or one that was imported again, is in the folder of the corrected date.
+  void searchOwnFolders() {
+    for (const std::string& place : {folder, folderFor(captureDate.in(asset).value_or(""))}) {
+      if (found || !LkFileUtils::exists(place)) continue;
+      LkDirectoryEnumerator files(place);
+      while (auto file = found ? std::nullopt : files.nextFile())
+        tryFile(*file, LkFileUtils::addUniqueName);
+      if (!found && !files.failures().empty()) throw Error(files.failures().front().reason);
+    }
   }
 
   /// Sets `found` if the asset of the photo library is the original.
@@ -207,7 +210,7 @@ struct Search final : Object {
     co_return AppFolders::writeP(*index, AppFolders::freePathP(*index, place), found->keep);
   }
   Promise<void> runP() {
-    if (sha256.in(asset)) searchOwnFolder();
+    if (sha256.in(asset)) searchOwnFolders();
     if (!found && importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName)
       co_await searchP();
     std::optional<std::string> path;
@@ -239,8 +242,11 @@ struct Search final : Object {
   const Ref<DocumentStore> documents;
   const Ref<HxIndexStore> index;
   const Table asset;
-  const std::string folder = ZuFilePaths::originalsFolderForDate(  // of the photo's day
-      ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), dateOf(asset));
+  std::string folderFor(std::string_view date) const {
+    return ZuFilePaths::originalsFolderForDate(
+        ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), date);
+  }
+  const std::string folder = folderFor(dateOf(asset));
   struct Found {
     std::string name;
     std::function<Outcome(const std::string& path)> keep;

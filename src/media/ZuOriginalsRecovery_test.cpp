@@ -71,6 +71,14 @@ TEST_F(ZuOriginalsRecoveryTest, FindsWhatHasMovedWithTheApp) {
   const std::string photo = addLost("other", "");
   write("asset", photo, {{"importSource", Table{{"importedOnDevice", "the old one"}}}});
   EXPECT_EQ(recover(photo), "mission accomplished: other");
+  // That of a copy lies where the corrected date belongs.
+  const std::string newDay = library().originalsFolderDocuments() + "/2004/2004-09/2004-09-23";
+  EXPECT_TRUE(LkFileUtils::mkdir(newDay).isData());
+  EXPECT_TRUE(LkFileUtils::replaceFile(newDay + "/copy.jpg", "copy").isData());
+  const std::string copy = addLost("copy", "");
+  write("asset", copy,
+        {{"captureDate", "2004-09-23T00:00:00"}, {"originalCaptureDate", "2003-09-23T21:20:00"}});
+  EXPECT_EQ(recover(copy), "mission accomplished: copy");
 }
 
 TEST_F(ZuOriginalsRecoveryTest, NeverTakesAnythingElse) {

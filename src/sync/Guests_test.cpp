@@ -162,6 +162,23 @@ TEST_F(GuestsTest, LeaveOthersTheirCaptions) {
   EXPECT_EQ(tablet.document("asset", photo)["caption"], "Fjord");
 }
 
+TEST_F(GuestsTest, LeaveWhatOthersAddBeforeTheServiceAnswers) {
+  Device& tablet = add("tablet", ben);
+  settle();
+  cloud.faults().add({.method = "POST", .path = "/v1.0/catalogs/*", .delay = 20});
+  tablet.in([&] {
+    ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com")->runUntilDone();
+  });
+  settle(1);
+  tablet.handTo(ann, 1);
+  const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});
+  const std::string photo = tablet.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().takeBack(fault);
+  settle();
+  EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isTable());
+}
+
 TEST_F(GuestsTest, KeepTheirEditsUntilTheyAreLetInAgain) {
   Device& phone = add("ben's phone", ben);
   const std::string photo = phone.import("2012-05-02T08:07:06");

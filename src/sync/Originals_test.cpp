@@ -62,6 +62,14 @@ struct OriginalsTest : SyncFixture {
     return cloud.contentsOf(catalogId)[photo].table()["files"].table()["/rels/master"];
   }
 
+  std::string purge() {
+    return phone.outcomeOf(
+        [&] { return Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalogId)); });
+  }
+  /// What the service says of something that it doesn't have.
+  const HttpResponse kUnknown{
+      .status = 404, .headers = {{"X-Result-Code", "1000"}}, .body = std::string("{}")};
+
   Device& phone = add("phone", ann);
   const std::string bytes = pictures::pngOf(pictures::flag({400, 300}));
   const std::string sha256 = HxDigest::digest(bytes, "SHA256").hex;
@@ -170,10 +178,6 @@ TEST_F(OriginalsTest, StayWhenTheAppQuitsWhileTheyComeIn) {
 TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {
   import();
   const std::string path = pathNow();
-  auto purge = [&] {
-    return phone.outcomeOf(
-        [&] { return Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalogId)); });
-  };
   const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
   EXPECT_EQ(purge(), "data, true");
   settle();
@@ -187,6 +191,55 @@ TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {
   EXPECT_EQ(
       phone.dataOf([&] { return ZuCatOriginals::originalDataP(*phone.catalog, photo); }).toText(),
       bytes);
+}
+
+TEST_F(OriginalsTest, AreTakenAgainOnceTheServiceHasLostThem) {
+  import();
+  settle();
+  purge();
+  settle();
+  EXPECT_EQ(pathNow(), "none");
+  cloud.faults().add({.method = "GET", .path = "*/master", .answer = kUnknown});
+  cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  auto readP = [&] { return ZuCatOriginals::originalDataP(*phone.catalog, photo); };
+  EXPECT_THAT(phone.outcomeOf(readP), testing::StartsWith("error"));
+
+  import();
+  settle();
+  purge();
+  settle();
+  EXPECT_EQ(phone.dataOf(readP).toText(), bytes) << "the only copy";
+  cloud.faults() = {};
+  settle(1000);
+  purge();
+  settle();
+  EXPECT_EQ(pathNow(), "none") << "it hasn't been sent again";
+}
+
+TEST_F(OriginalsTest, GoOutAgainWhenTheServiceHasLostThem) {
+  import();
+  settle();
+  const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  cloud.changeLink(catalogId, photo, "/rels/master", {{"invalid", true}});
+  settle();
+  purge();
+  settle();
+  EXPECT_TRUE(phone.process->disk().attributes(pathNow())) << "the only copy";
+  cloud.faults().takeBack(fault);
+  settle(1000);
+  purge();
+  settle();
+  EXPECT_EQ(pathNow(), "none") << "it hasn't been sent again";
+}
+
+TEST_F(OriginalsTest, StayWhenTheServiceHasLostTheirPhoto) {
+  cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  import();
+  settle();
+  cloud.faults() = {};
+  cloud.faults().add({.path = "*/assets/*", .answer = kUnknown});
+  settle(1000);
+  EXPECT_TRUE(phone.process->disk().attributes(pathNow()));
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "transfers/AssetPicture.h"
 
+#include "transfers/ZuCatalogUploadStatus.h"
+
 namespace talvo {
 
 using namespace AssetFields;
@@ -66,13 +68,21 @@ bool AssetPicture::isOriginalUnderWay(const Table& asset) {
 
 // An original has a link as soon as the service has all of its parts, even if they aren't joined
 // yet.
+// A newer master that the service has lost isn't replaced by the first original.
 bool AssetPicture::isOriginalToBeSent(const Table& asset) {
+  using ZuCatalogUploadStatus::assetOriginalIsValid;
   return (hasFile(asset, originalFilePath) || copyMasterFrom.in(asset)) &&
-         (!masterLink.href.in(asset) || isOriginalUnderWay(asset));
+         (!masterLink.href.in(asset) || isOriginalUnderWay(asset) ||
+          (isOriginalLostThere(asset) && assetOriginalIsValid(asset)));
 }
 
 bool AssetPicture::isOriginalSent(const Table& asset) {
-  return isLinked(asset, masterLink, original.revId) && !isOriginalUnderWay(asset);
+  return isLinked(asset, masterLink, original.revId) && !isOriginalLostThere(asset) &&
+         !isOriginalUnderWay(asset);
+}
+
+bool AssetPicture::isOriginalLostThere(const Table& asset) {
+  return masterLink.invalid.in(asset) == true || original.missingInZu.in(asset) == true;
 }
 
 bool AssetPicture::isProxyToBeSent(const Table& asset) {

@@ -48,6 +48,8 @@ struct AssetPicture {
   static bool isOriginalUnderWay(const Table& asset);
   static bool isOriginalToBeSent(const Table& asset);
   static bool isOriginalSent(const Table& asset);
+  /// Whether the service has had it, but has lost it: as it says, or as somebody here found out.
+  static bool isOriginalLostThere(const Table& asset);
 
   // The proxy, a smaller raw file that stands for the original.
 

@@ -247,10 +247,12 @@ Promise<void> noteOriginalP(const Upload& upload, const std::string& url, const 
   auto noteP = [upload = Ref(&upload), url](const std::string& place) {
     Table overlay;
     original.zuUrl.set(overlay, linkPath(url));
+    original.missingInZu.remove(overlay);
     original.doNotBackUpFlagSet.set(overlay, true);
     if (AppFolders::placeIn("spindaraCaches", place)) original.isInCacheFolder.set(overlay, true);
     originalFilePath.set(overlay, place);
     masterLink.href.set(overlay, linkPath(url));
+    masterLink.invalid.remove(overlay);
     if (chunkedUpload.in(upload->document)) chunkedUpload.remove(overlay);
     return upload->applyOverlayP(overlay);
   };

@@ -398,7 +398,10 @@ bool Disk::addName(const std::string& path, const std::string& name) {
 void Disk::syncFolder(const std::string& folder) {
   changing(folder);
   files_.syncFolder(folder);
-  std::erase_if(unsyncedNames_, [&](const UnsyncedName& name) { return name.folder == folder; });
+  // A move lasts once either of its folders is synced: nothing has both names, nor none.
+  std::erase_if(unsyncedNames_, [&](const UnsyncedName& name) {
+    return name.folder == folder || fs::path(name.before).parent_path() == folder;
+  });
 }
 
 std::optional<std::string> Disk::trash(const std::string& path) { return files_.trash(path); }

@@ -1,0 +1,386 @@
+// The pictures of two people on four devices, one of which they share: imported from cards that are
+// wiped once the app has them, taken with the app's camera, copied, deleted and purged, while
+// networks, disks, devices and the service fail, and devices go back to their backups. No screen
+// ever shows the picture of another photo. In the end each photo that nobody has deleted is on
+// every device, with its own original; also when those have purged all that they may.
+//
+// A seed that fails tells its steps: TEST_SEEDS=7 build/dev/models_test
+// --gtest_filter='OriginalsHistory*'
+
+#include <filesystem>
+
+#include "catalog/ZuCatDeletion.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuFilePaths.h"
+#include "media/HxZuRenditionServer.h"
+#include "media/ZuCatOriginals.h"
+#include "models/AppFixture.h"
+#include "models/PhotoChanges.h"
+#include "testing/OwnFolder.h"
+#include "testing/Seeds.h"
+#include "transfers/WompaMessages.h"
+#include "util/LkDirectoryEnumerator.h"
+
+namespace talvo {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct OriginalsHistory : AppFixture {
+  OriginalsHistory(uint64_t seed, std::string& told) : AppFixture(seed), random(seed), told(told) {
+    told.clear();
+    letIn(ben, "ben@example.com");
+    for (const auto& [name, user] :
+         {std::pair("phone", &ann), {"laptop", &ann}, {"tablet", &ann}, {"ben's phone", &ben}}) {
+      people.push_back(std::make_unique<Person>(*this, name, *user));
+      listen(*people.back());
+    }
+  }
+  void TestBody() override {}
+
+  struct Person {
+    Person(OriginalsHistory& history, const char* name, const cloud::User& user)
+        : app(history, name, user) {}
+    App app;
+    Event status;  // of its imports
+    std::vector<HxZuRenditionServer::Picture> pictures;
+
+    /// Before the app ends, or somebody else signs in.
+    void closeAll() {
+      app.device.in([&] {
+        status->close();
+        status = nullptr;
+        for (const auto& picture : std::exchange(pictures, {})) picture->close();
+      });
+      app.closeAll();
+    }
+  };
+
+  std::mt19937_64 random;
+  std::string& told;
+  size_t pick(size_t count) { return random() % count; }
+  const double begun = world.now();
+  int acts = 0;
+  void tell(const std::string& line) {
+    told += "\n" + std::to_string(acts) + " " + std::to_string(world.now() - begun) + " " + line;
+  }
+  cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
+  std::vector<std::unique_ptr<Person>> people;
+
+  /// The pictures, by their digests: each has a width of its own.
+  std::map<std::string, int> widths;
+  /// Those that the app has said it has. Nobody else has them any more.
+  std::set<std::string> taken;
+  /// Those of photos that somebody has deleted, or tried to.
+  std::set<std::string> deleted;
+  /// Those that only a device may have had when it went back to a backup.
+  std::set<std::string> gone;
+
+  /// As screens show it.
+  std::string pictureOf(const std::string& digest) {
+    return "picture " + std::to_string(widths[digest]) + " × 120";
+  }
+  std::string anyPicture() {
+    const int width = 100 + (pick(4) == 0 ? static_cast<int>(pick(size_t(acts) + 1)) : acts);
+    std::string bytes = pictures::pngOf(pictures::flag({width, 120}));
+    widths[digestOf(bytes)] = width;
+    return bytes;
+  }
+  static std::string digestOf(const std::string& bytes) {
+    return HxDigest::digest(bytes, "SHA256").hex;
+  }
+
+  // What people do.
+
+  void listen(Person& person) {
+    person.app.device.in([&] {
+      person.status =
+          TalZuImportService::importWorker().requestE(ImportMessages::getStatusCallback());
+      person.status->onDataE([this](const std::string& what, const Value& path) {
+        if (!path.isText() || (what != "imported" && what != "duplicate")) return;
+        // Its user wipes the card.
+        const std::string card = path.toText();
+        if (card.find("/card/") == card.npos || !LkFileUtils::exists(card)) return;
+        const std::string digest = HxDigest::digestFile(card, "SHA256").hex;
+        tell("  " + what + " " + std::to_string(widths[digest]));
+        if (LkFileUtils::remove(card).isData()) taken.insert(digest);
+      });
+    });
+  }
+  void importFromCard(Person& person) {
+    const std::string bytes = anyPicture();
+    const std::string path = person.app.device.process->disk().root() + "/card/" +
+                             std::to_string(acts) + "/IMG_" + std::to_string(pick(2)) + ".PNG";
+    tell("imports " + std::to_string(widths[digestOf(bytes)]));
+    if (!LkFileUtils::mkdir(LkPathUtils::parent(path)).isData() ||
+        !LkFileUtils::replaceFile(path, bytes).isData())
+      return;
+    request(ImportMessages::importFile(catalogId, person.app.device.owner().id, path, {}, {}));
+  }
+  void request(const auto& message) {
+    TalZuImportService::importWorker().requestP(message)->runUntilDone();
+  }
+  void takeShot(Person& person) {
+    const std::string bytes = anyPicture(), digest = digestOf(bytes);
+    tell("takes a shot " + std::to_string(widths[digest]));
+    TalZuImportService::importWorker()
+        .requestP(ImportMessages::importData(catalogId, person.app.device.owner().id,
+                                             LkData::make(bytes), "IMG_0.PNG", {}, true, {}))
+        ->observeP([this, digest](const Outcome& outcome) {
+          if (outcome.isData()) taken.insert(digest);
+        })
+        ->runUntilDone();
+  }
+  void show(Person& person, const std::string& id, const std::string& digest) {
+    HxZuRenditionServer& server = HxZuRenditionServer::of(*person.app.device.catalog);
+    person.pictures.push_back(pick(2) == 0 ? server.previewB(id) : server.thumbnailB(id));
+    person.pictures.back()->onDataB([this, digest](const Value& picture) {
+      if (!picture.isAbsent()) EXPECT_EQ(picture.toText(), pictureOf(digest));
+    });
+  }
+  void copy(Catalog& catalog, const std::string& photo) {
+    PhotoChanges::copyP(Ref(&catalog), photo, {})
+        ->mapDataP([catalog = Ref(&catalog)](const std::string& id) {
+          return ZuCatPhotoInfo::photoInfoP(*catalog, id);
+        })
+        ->observeP([this, number = acts](const Outcome& copied) {
+          const Table photo = copied[0].tableOrEmpty();
+          tell("  copy of step " + std::to_string(number) + ": " + std::string(copied.status()) +
+               " " + std::string(Document::idOf(photo)));
+          if (!AssetFields::originalFilePath.in(photo)) copiedThere.emplace(Document::idOf(photo));
+        })
+        ->runUntilDone();
+  }
+  /// Copies whose original is only on the service: it is lost when others have deleted the photo.
+  std::set<std::string> copiedThere;
+  /// As the system does it when it needs room.
+  void clearCaches() {
+    LkDirectoryEnumerator files(ZuFilePaths::getStandardOriginalFolderCachesPath(catalogId));
+    while (auto path = files.nextFile())
+      if (pick(2) == 0) (void)LkFileUtils::remove(*path);
+  }
+
+  /// The ids of the photos that it has, each with a blank and the digest; none if its disk fails.
+  std::vector<std::string> photosOn(Device& device) {
+    return device.in([&] {
+      const auto answer = device.catalog->shared()->indexStore().queryP(
+          "SELECT docId || ' ' || sha256 FROM importSource");
+      answer->runUntilDone();
+      std::vector<std::string> photos;
+      if (world.runUntil([&] { return answer->isResolved(); }, 100) && answer->outcome().isData())
+        for (Row row : Parameter<Rows>::read(answer->outcome()[0]))
+          photos.push_back(row.value(0).toText());
+      return photos;
+    });
+  }
+
+  void act(Person& person) {
+    Device& device = person.app.device;
+    const std::vector<std::string> photos = photosOn(device);
+    const std::string photo = photos.empty() ? "" : photos[pick(photos.size())];
+    const std::string id = photo.substr(0, 32);
+    const std::string digest = photo.empty() ? "" : photo.substr(33);
+    const std::string what = photo.empty() ? "" : std::to_string(widths[digest]) + " " + id;
+    const size_t kind = photo.empty() ? 0 : pick(24);
+    device.in([&] {
+      if (kind < 7) {
+        importFromCard(person);
+      } else if (kind < 9) {
+        takeShot(person);
+      } else if (kind < 12) {
+        tell("copies " + what);
+        copy(*device.catalog, id);
+      } else if (kind < 15) {
+        tell("deletes " + what);
+        deleted.insert(digest);
+        ZuCatDeletion::deletePhotoP(*device.catalog, id);
+      } else if (kind < 18) {
+        tell("purges");
+        purge();
+      } else if (kind < 19) {
+        tell("clears caches");
+        clearCaches();
+      } else if (kind < 21) {
+        tell("opens " + what);
+        show(person, id, digest);
+        ZuCatOriginals::originalDataPathP(*device.catalog, id).pathP->runUntilDone();
+      } else {
+        const bool isOn = pick(2) == 0;
+        tell(isOn ? "wants all originals" : "wants no originals");
+        wantOriginals(device, isOn);
+      }
+    });
+  }
+  void purge() {
+    Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalogId))->runUntilDone();
+  }
+  void wantOriginals(Device& device, bool isOn) {
+    using namespace WompaMessages;
+    Catalog::wompa()
+        .requestP(isOn ? startOriginalsAgent(catalogId, device.owner().id)
+                       : stopOriginalsAgent(catalogId))
+        ->runUntilDone();
+    LkPrefs::set("DownloadOriginals", isOn);
+  }
+
+  enum class Then : uint8_t { nothing, losesPower, isBackedUp, isRestored };
+  void restart(Person& person, Then then) {
+    person.app.device.in([&] {
+      person.status = nullptr;
+      person.pictures.clear();
+      person.app.models().clear();
+    });
+    person.app.device.kill();
+    sim::Disk& disk = person.app.device.process->disk();
+    if (then != Then::nothing) disk.losePower();
+    const fs::path backup = backups.path + "/" + person.app.name;
+    if (then == Then::isBackedUp) {
+      fs::remove_all(backup);
+      fs::copy(disk.root(), backup, fs::copy_options::recursive);
+    } else if (then == Then::isRestored && fs::exists(backup)) {
+      forgetWhatIsOnlyOnDevices();
+      for (const auto& entry : fs::directory_iterator(disk.root())) fs::remove_all(entry);
+      fs::copy(backup, disk.root(), fs::copy_options::recursive);
+    }
+    person.app.device.start();
+    person.app.startAnew();
+    listen(person);
+  }
+  /// Whoever goes back to a backup may lose what came since, unless the service has all of it.
+  void forgetWhatIsOnlyOnDevices() {
+    std::set<std::string> sent;
+    for (auto [id, asset] : cloud.contentsOf(catalogId)) {
+      if (asset.table()["type"] != Document::kAsset) continue;
+      const Table files = asset.table()["files"].tableOrEmpty();
+      const Table payload = asset.table()["payload"].table();
+      const std::string digest(*AssetFields::sha256.in(payload));
+      const bool isWhole =
+          !files["/rels/master"].isAbsent() && !files["/rels/rendition_type/144h"].isAbsent();
+      (isWhole ? sent : gone).insert(digest);
+    }
+    for (const auto& [digest, width] : widths)
+      if (!sent.contains(digest)) gone.insert(digest);
+  }
+  const OwnFolder backups{(fs::temp_directory_path() / "backups-XXXXXX").string()};
+
+  void handOverTablet() {
+    Person& tablet = *people[2];
+    tablet.closeAll();
+    const bool isAnns = tablet.app.device.owner().id == ann.id;
+    tablet.app.device.handTo(isAnns ? ben : ann, static_cast<double>(pick(3)));
+    tablet.app.startAnew();
+    listen(tablet);
+  }
+  void failSomehow() {
+    cloud::Fault fault{.method = std::array{"*", "PUT", "GET"}[pick(3)],
+                       .path = std::array{"*", "*/master", "*/assets/*"}[pick(3)],
+                       .times = 1 + pick(20)};
+    const size_t which = pick(4);
+    if (which == 0) {
+      fault.losesAnswer = true;
+    } else if (which == 1) {
+      fault.losesRequest = true;
+    } else {
+      fault.answer = HttpResponse{.status = which == 2 ? 500 : 404,
+                                  .headers = {{"Content-Type", "text/html"}},
+                                  .body = std::string("<html>")};
+    }
+    tell("the service fails with " + std::to_string(which) + " at " + fault.method + fault.path);
+    cloud.faults().add(fault);
+  }
+  void step() {
+    acts++;
+    Person& person = *people[pick(people.size())];
+    auto& process = *person.app.device.process;
+    told += "\n" + person.app.name + ":";
+    const size_t kind = pick(100);
+    if (kind < 8) {
+      const char* way = std::array{"wifi", "wifi", "unreachable"}[pick(3)];
+      tell(way);
+      process.reachability().set(way);
+    } else if (kind < 12) {
+      tell("a disk that is full, or not");
+      process.disk().faults.room = pick(2) == 0 ? sim::Disk::kEndless : pick(200000);
+    } else if (kind < 16) {
+      const size_t then = pick(4);
+      tell(std::array{"killed", "loses power", "is backed up", "is restored"}[then]);
+      restart(person, Then(then));
+    } else if (kind < 18) {
+      tell("somebody else gets the tablet");
+      handOverTablet();
+    } else if (kind < 22) {
+      failSomehow();
+    } else {
+      act(person);
+    }
+    world.runFor(std::array{0.0, 0.05, 1.0, 10.0, 60.0}[pick(5)]);
+  }
+
+  // In the end.
+
+  void check(Person& person, const char* when) {
+    Device& device = person.app.device;
+    const std::string where = " on the " + person.app.name + when;
+    std::set<std::string> there;
+    for (const std::string& photo : photosOn(device)) {
+      const std::string id = photo.substr(0, 32), digest = photo.substr(33);
+      const std::string what = std::to_string(widths[digest]) + " " + id;
+      there.insert(digest);
+      if (gone.contains(digest) || (copiedThere.contains(id) && deleted.contains(digest))) continue;
+      const std::string answer =
+          device.outcomeOf([&] { return ZuCatOriginals::originalDataP(*device.catalog, id); });
+      const std::string found = digestOf(answer.substr(std::string_view("data, ").size()));
+      EXPECT_TRUE(found == digest)
+          << "the original of " << what << where << " is "
+          << (widths.contains(found) ? std::to_string(widths[found]) : answer.substr(0, 80));
+      HxZuRenditionServer::Picture preview =
+          device.in([&] { return HxZuRenditionServer::of(*device.catalog).previewB(id); });
+      auto shown = [&] {
+        return preview->isErrorNow() ? preview->errorNow() : preview->valueNow().toText();
+      };
+      device.in([&] { preview->runUntilDone(); });
+      EXPECT_TRUE(world.runUntil([&] { return device.in(shown) == pictureOf(digest); }, 100))
+          << what << " shows " << device.in(shown) << where;
+      device.in([&] {
+        preview->close();
+        preview = {};
+      });
+    }
+    for (const std::string& digest : taken)
+      EXPECT_TRUE(there.contains(digest) || deleted.contains(digest) || gone.contains(digest))
+          << widths[digest] << " was taken, and isn't there" << where;
+  }
+  void run(int steps) {
+    settle(10);
+    for (int i = 0; i < steps && !HasFailure(); i++) step();
+    tell("all is well again");
+    cloud.faults() = {};
+    for (auto& person : people) {
+      person->app.device.process->disk().faults = {};
+      person->app.device.process->reachability().set("wifi");
+    }
+    // Shots that the disk had no room for wait until their user begins anew.
+    for (auto& person : people) restart(*person, Then::nothing);
+    settle(300);
+    handOverTablet();
+    settle(1200);
+    for (auto& person : people) check(*person, "");
+    for (auto& person : people) person->app.device.in([&] { purge(); });
+    settle(300);
+    for (auto& person : people) check(*person, " after all was purged");
+    for (auto& person : people) person->closeAll();
+    if (HasFailure()) tell(world.consoles());
+  }
+};
+
+TEST(OriginalsHistoryTest, EachPhotoKeepsItsOwn) {
+  std::string told;
+  runSeeds(1, told, [&](uint64_t seed) {
+    OriginalsHistory history(seed, told);
+    history.run(100);
+    history.TearDown();
+  });
+}
+
+}  // namespace
+}  // namespace talvo
