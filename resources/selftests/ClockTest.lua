@@ -11,7 +11,7 @@ function ClockTest.testIsNotBehind()
   local app = LkFileUtils.fileAttributesAtPath(LkPathUtils.getStandardFilePath "Resources")
   if LkDate.timeNow() < app.fileModificationDate then
     error("The clock shows " .. LkDate.timeInIso8601FormatWithTimeZone() ..
-          ", which was before this app was made. Please set it")
+          ", which is before this app was built. Please set it")
   end
 end
 

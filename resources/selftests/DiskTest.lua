@@ -20,7 +20,7 @@ function DiskTest.testKeepsWhatIsWritten()
   local bytes = ("0123456789abcdef"):rep(8 * MB / 16)
   LkFileUtils.replaceFile(path, bytes)
   if LkFileUtils.readFile(path) ~= bytes then
-    error("What was written to " .. path .. " came back changed: the disk isn't safe for photos")
+    error("The disk changed what was written to " .. path .. ": it isn't safe for photos")
   end
   LkFileUtils.remove(path)
 end
@@ -31,7 +31,7 @@ function DiskTest.testTakesNamesInAllLanguages()
   local first = LkFileUtils.saveToUniquelyNamedFile("first", path)
   local second = LkFileUtils.saveToUniquelyNamedFile("second", path)
   if LkFileUtils.readFile(first) ~= "first" or LkFileUtils.readFile(second) ~= "second" then
-    error("Two photos of one name don't both stay in " .. folder)
+    error("Two photos of the same name can't both be stored in " .. folder)
   end
   LkFileUtils.remove(first)
   LkFileUtils.remove(second)
@@ -41,7 +41,7 @@ function DiskTest.testHasRoomForPhotos()
   local free = LkFileUtils.checkFreeSpaceAtPath(folder)
   local needed = HxZuPurgeSettings.minimumFreeSpace()
   if free and free < needed then
-    error(("Only %d MB are free on the disk of %s. Without %d MB no photos are taken in"):format(
+    error(("Only %d MB are free on the disk of %s. Importing photos needs %d MB"):format(
         free / MB, folder, needed / MB))
   end
 end

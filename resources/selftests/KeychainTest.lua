@@ -10,8 +10,8 @@ function KeychainTest.testKeepsASecret()
   wait(LkKeychainService.writeP(KEY, "Müller"))
   local kept = wait(LkKeychainService.readP(KEY))
   wait(LkKeychainService.deleteP(KEY))
-  if kept ~= "Müller" then error "The keychain doesn't give back what it was given" end
-  if wait(LkKeychainService.readP(KEY)) then error "The keychain doesn't forget" end
+  if kept ~= "Müller" then error "The keychain returns another value than was stored" end
+  if wait(LkKeychainService.readP(KEY)) then error "The keychain doesn't delete values" end
 end
 
 return KeychainTest

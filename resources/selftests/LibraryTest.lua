@@ -27,7 +27,7 @@ local function testTakesInPhotos()
                          LkPathUtils.child(folder, "selftests/flag.jpg")))
   importer:close()
   local photos = wait(library:globalGridCollectionInfoP()).photos
-  if #photos ~= 1 then error "A photo that was taken in doesn't show in its library" end
+  if #photos ~= 1 then error "An imported photo is missing from its library" end
   if not wait(library:encodedPreviewP(photos[1].id)) then error "A photo has no preview" end
   library:setSyncEnabled(true)
   wait(library:syncNowP())

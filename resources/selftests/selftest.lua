@@ -74,7 +74,7 @@ end
 local function runAll()
   runModule(FIRST)
   if failed > 0 then
-    print "The other tests need the disk, and wait until this is mended."
+    print "The other tests weren't run, because they need the disk."
   else
     runNamed(OTHERS)
   end
@@ -100,7 +100,7 @@ print(describeMachine())
 if #names > 0 then runNamed(names) else runAll() end
 if passed + failed == 0 then error("There was no test to run", 0) end
 if failed > 0 then
-  error(("%d of %d tests failed. Whoever helps you needs all of these lines."):format(
+  error(("%d of %d tests failed. If you ask for help, send all of these lines."):format(
       failed, passed + failed), 0)
 end
 print(("All tests passed: %d."):format(passed))

@@ -70,7 +70,7 @@ void PendingErrors::removeAll(HxWorkerThread& queue) {
 Ref<HxModel> PendingErrors::model(HxWorkerThread& queue) {
   auto model =
       make<HxModel>(LkReactive::tableB(Table{{"errorQueue", queue.requestB(kQueue(), {Table()})}}));
-  model->onEvent("removeError(id)", "dismisses one of them",
+  model->onEvent("removeError(id)", "dismisses the error with this id",
                  [queue = Ref(&queue)](int64_t id) { return queue->requestP(kRemove(id)); });
   return model;
 }

@@ -48,7 +48,7 @@ Host::Host(Options options)
   try {
     data_.emplace(found->paths["zorvaAppData"]);
   } catch (const Error& error) {
-    throw Error(error.message() + "; --data FOLDER gives this one its own");
+    throw Error(error.message() + "; --data FOLDER uses another folder");
   }
   auto files = std::make_shared<LinuxFiles>(
       folders.trash(), std::vector{found->paths["zorvaAppData"], found->paths["caches"]});

@@ -82,14 +82,14 @@ class Import final : public Closeable {
 
 std::string neededUser() {
   if (auto userId = ZuAccountService::getCurrentUserId()) return *userId;
-  throw Error("Nobody is signed in; signIn() or signUp() comes first");
+  throw Error("Nobody is signed in; call signIn() or signUp() first");
 }
 
 /// Returns the given library, or the user's default library. Raises an Error if there is neither.
 std::string neededLibrary(const MaybeText& libraryId) {
   if (libraryId) return *libraryId;
   if (auto usual = TalZuAccountService::defaultCatalog()) return *usual;
-  throw Error("Which library? open \"TalZuAccountService.libraryListModel\" has them");
+  throw Error("Name a library; open \"TalZuAccountService.libraryListModel\" lists them");
 }
 
 /// Returns `what` if it is a list, otherwise a list with only `what` in it.
@@ -127,7 +127,7 @@ Value mailPhotos(const Value& ids, const MaybeText& libraryId) {
 
 Value phonePhotos() {
   if (!HxPlatformInfo::current().isPhone)
-    throw Error("Only a phone has a photo library of its own: talvo --phone FOLDER");
+    throw Error("This device isn't a phone; to try one, start talvo --phone FOLDER");
   return Value(LkAssetsLibraryImportService::getAssetsListP());
 }
 
@@ -135,13 +135,13 @@ Value phonePhotos() {
 
 std::vector<Described<Value>> LibraryCommands::commands(const Print& print,
                                                         const std::string& scriptFolder) {
-  return {{"import(files, libraryId)", "takes in photos, or folders of them",
+  return {{"import(files, libraryId)", "imports photos, or folders of photos",
            [=](Value files, MaybeText libraryId) { return importPaths(print, files, libraryId); }},
-          {"mail(assetIds, libraryId)", "opens a mail with each photo, and tells how many",
+          {"mail(assetIds, libraryId)", "opens a new mail for each photo, and returns their number",
            [](Value ids, MaybeText libraryId) { return mailPhotos(ids, libraryId); }},
-          {"phonePhotos", "the photos of the phone; startImport takes a list of their urls",
+          {"phonePhotos", "lists the phone's photos; a library's importModel takes their urls",
            [] { return phonePhotos(); }},
-          {"here", "the folder of the script that runs", [=] { return Value(scriptFolder); }}};
+          {"here", "returns the script's folder", [=] { return Value(scriptFolder); }}};
 }
 
 Ref<HxModelHandle> LibraryCommands::letPicturesLoad(HxModels& models) {

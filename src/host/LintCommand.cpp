@@ -14,7 +14,8 @@ namespace fs = std::filesystem;
 
 Folder::Folder() : path_(fs::temp_directory_path() / "talvo-lint-XXXXXX") {
   if (!mkdtemp(path_.data()))
-    throw Error("There is no room for " + path_ + ": " + std::generic_category().message(errno));
+    throw Error("The folder " + path_ +
+                " can't be created: " + std::generic_category().message(errno));
 }
 
 Folder::~Folder() {

@@ -22,7 +22,7 @@ int turnedRight(int orientation) {
 
 double within(double least, double most, const Value& name, const Value& value) {
   if (value.number() >= least && value.number() <= most) return value.number();
-  throw Error(formatText("%s goes from %s to %s", name, least, most));
+  throw Error(formatText("%s must be between %s and %s", name, least, most));
 }
 
 DevelopSettings changed(DevelopSettings settings, const Table& changes) {
@@ -33,11 +33,11 @@ DevelopSettings changed(DevelopSettings settings, const Table& changes) {
       settings.contrast = within(-1, 1, name, value);
     } else if (name == "turn") {
       const double turns = within(-360, 360, name, value) / 90;
-      if (turns != std::floor(turns)) throw Error("A photo is turned by 90 degrees, 180 or 270");
+      if (turns != std::floor(turns)) throw Error("turn must be a multiple of 90 degrees");
       for (int i = 0; i < (static_cast<int>(turns) + 4) % 4; i++)
         settings.userOrientation = turnedRight(settings.userOrientation);
     } else {
-      throw Error("There is no setting " + name.toText() + "; there are exposure, contrast, turn");
+      throw Error("There is no setting " + name.toText() + "; use exposure, contrast or turn");
     }
   }
   return settings;
@@ -58,7 +58,7 @@ Table rendered(const Table& editing, const Table& changes) {
   const Table source = editing["originalAndOrProxy"].table();
   const Value& path =
       source["encodedImagePath"].isText() ? source["encodedImagePath"] : source["proxyDNGPath"];
-  if (!path.isText()) throw Error("The photo's file can't be had now");
+  if (!path.isText()) throw Error("The photo's file isn't available now");
   const Outcome file = LkFileUtils::readFile(path.toText());
   const std::string bytes = file.valuesOrThrow()[0].toText();
   const Picture picture(bytes);
@@ -103,7 +103,7 @@ AnyPromise whenSavedP(Ref<PromptModel> photo, Table settings) {
         now["userOrientation"] == settings["userOrientation"])
       co_return Outcome::data();
   }
-  co_return Outcome::error("The photo is as it was");
+  co_return Outcome::error("The edit wasn't saved");
 }
 
 AnyPromise developP(Ref<PromptModel> photo, Table changes) {
@@ -117,7 +117,8 @@ AnyPromise developP(Ref<PromptModel> photo, Table changes) {
 }  // namespace
 
 Described<Value> PictureEditor::command() {
-  return {"develop(photo, changes)", "edits an open \"loupe\": {turn = 90, exposure = 0.5}",
+  return {"develop(photo, changes)",
+          "edits an open \"loupe\" photo, with changes like {turn = 90, exposure = 0.5}",
           [](const Value& photo, const Table& changes) {
             Ref<PromptModel> model(photo.as<PromptModel>());
             if (!model || !model->models["develop"].isTable())

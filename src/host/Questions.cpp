@@ -12,7 +12,8 @@ void Questions::answerNext(Terminal& terminal, Universe& universe) {
   const Question question = std::move(open_.front());
   open_.pop_front();
   if (!terminal.isInteractive()) {
-    question.answer->resolve(Outcome::error("Nobody is there to be asked: " + question.text));
+    question.answer->resolve(
+        Outcome::error(question.text + " is missing, and there is no terminal to ask for it"));
     return;
   }
   LineEditor editor({.prompt = question.text + ": ", .isHidden = question.isSecret});

@@ -34,8 +34,9 @@ void ServiceCommand::run(Terminal& terminal, Universe& universe,
   HttpServer server(port, service->handler());
   service->moveTo(server.url());
   ServiceAccess access{.url = server.url(), .clientId = client.id, .clientSecret = client.secret};
-  terminal.print({"-- Other data folders use this service with this line in their config.lua:",
-                  access.configuration()});
+  terminal.print(
+      {"-- To use this service with another data folder, put this line in the folder's config.lua:",
+       access.configuration()});
   terminal.runUntil(universe, [] { return false; });
 }
 

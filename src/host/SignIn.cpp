@@ -49,7 +49,7 @@ class Form final : public LoginView {
     isSent_ = true;
     fillInP(Ref<Form>(this), argumentOf(html, setter_));
   }
-  void loadUrl(const std::string& url) override { fail("The page " + url + " is for a browser"); }
+  void loadUrl(const std::string& url) override { fail("The page " + url + " needs a browser"); }
   void runJavascriptWithWebView(const std::string& script) override {
     fail(argumentOf(script, "set_status"));
   }
@@ -58,7 +58,7 @@ class Form final : public LoginView {
   void createAndShowAlertView(const Alert& alert) override { fail(alert.message); }
   void loginFailed() override { fail("Nobody has signed in"); }
   void loginSucceeded(bool isNewAccount, const std::optional<std::string>& libraryId) override {
-    if (!isSent_) return fail("Somebody is signed in; signOut() comes first");
+    if (!isSent_) return fail("Somebody is signed in already; call signOut() first");
     end(Outcome::data(Table{{"isNewAccount", isNewAccount},
                             {"libraryId", libraryId ? Value(*libraryId) : Value()}}));
   }
@@ -88,7 +88,7 @@ class Form final : public LoginView {
     form->fail(between(answer.body().toText(), "<p role=\"alert\">", "</p>"));
   }
   void fail(const std::string& reason) {
-    end(Outcome::error(reason.empty() ? "The service didn't say what is wrong" : reason));
+    end(Outcome::error(reason.empty() ? "The service refused, but gave no reason" : reason));
   }
   void end(const Outcome& outcome) {
     if (auto resolver = std::exchange(resolver_, nullptr)) resolver->resolve(outcome);
@@ -148,7 +148,7 @@ std::vector<Described<Value>> SignIn::commands(const Question& ask) {
                        {{"username", kEmail, email}, {"password", "Password", password, true}})
                  ->mapDataP(chooseLibraryP));
        }},
-      {"signUp(email, password, firstName, lastName)", "makes an account, and signs in",
+      {"signUp(email, password, firstName, lastName)", "creates an account, and signs in",
        [=](Text email, Text password, Text firstName, Text lastName) {
          return Value(sendFormP("setZorvaCreateAccountUrl", ask,
                                 {{"username", kEmail, email},
@@ -156,12 +156,12 @@ std::vector<Described<Value>> SignIn::commands(const Question& ask) {
                                  {"first_name", "First name", firstName},
                                  {"last_name", "Last name", lastName}}));
        }},
-      {"resetPassword(email)", "has the service send a mail",
+      {"resetPassword(email)", "sends a mail for setting a new password",
        [=](Text email) {
          return Value(
              sendFormP("setZorvaResetPasswordFormSubmitUrl", ask, {{"username", kEmail, email}}));
        }},
-      {"signOut", "ends the sign-in on this device, and closes its libraries",
+      {"signOut", "signs out, and closes the libraries",
        [] { return Value(TalZuAccountService::logoutP()); }},
   };
 }

@@ -66,7 +66,7 @@ void Terminal::watch() const {
   for (int looks = 0; looks < 3; looks = isEndWanted() ? looks + 1 : 0)
     if (poll(&end, 1, 1000) > 0) return;
   // Don't use stdout: the main thread may hold its lock.
-  dprintf(STDERR_FILENO, "What runs can't be stopped, so the program ends\n");
+  dprintf(STDERR_FILENO, "The script can't be stopped, so the program ends\n");
   if (isInteractive_) {
     dprintf(STDOUT_FILENO, "%s", LineEditor::kEnd.data());
     tcsetattr(STDIN_FILENO, TCSANOW, &usualMode_);

@@ -31,16 +31,16 @@ namespace {
 
 constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
 
-  talvo                        a prompt that explains itself
+  talvo                        starts a prompt, which help() explains
   talvo FILE [ARGUMENT...]     runs a script; - is standard input
-  talvo -e CODE                runs a line, as from a pipe, and prints what it gives
-  talvo service [PORT]         shares its cloud service with other programs on this machine
+  talvo -e CODE                runs a line of code, and prints the result
+  talvo service [PORT]         runs the cloud service for other programs on this machine
   talvo lint FILE...           finds faults in scripts without running them
-  talvo selftest [TEST...]     tries what the app needs of this machine; no library is touched
+  talvo selftest [TEST...]     checks that this machine has what the app needs; changes no library
 
-In front may stand
-  --data FOLDER                all that the program keeps lies in that folder
-  --phone FOLDER               the device is a phone, whose photo library is that folder
+Options, before all others:
+  --data FOLDER                keeps all data in this folder
+  --phone FOLDER               acts as a phone whose photo library is this folder
 )";
 
 struct Arguments {
@@ -60,7 +60,7 @@ Arguments readArguments(int count, char** arguments) {
   for (; i < count; i++) {
     std::string argument = arguments[i];
     if (argument != "--data" && argument != "--phone" && argument != "-e") break;
-    if (++i == count) throw Error("Expected more after " + argument);
+    if (++i == count) throw Error("Expected a value after " + argument);
     auto& option = argument == "-e"       ? result.line
                    : argument == "--data" ? result.data
                                           : result.phone;
@@ -69,7 +69,7 @@ Arguments readArguments(int count, char** arguments) {
   if (i == count || result.line) return result;
   result.file = arguments[i];
   if (result.file->starts_with("-") && *result.file != "-")
-    throw Error("There is no option " + *result.file + "; talvo --help tells more");
+    throw Error("There is no option " + *result.file + "; talvo --help lists them");
   // A plain word is a command. A script is given as a path, such as ./word or word.lua.
   const std::map<std::string, Command> commands{
       {"lint", Command::lint}, {"selftest", Command::selftest}, {"service", Command::service}};
@@ -77,7 +77,8 @@ Arguments readArguments(int count, char** arguments) {
     result.command = command->second;
     result.file.reset();
   } else if (result.file->find_first_of("./-") == std::string::npos)
-    throw Error("There is no command " + *result.file + "; a script is given as ./" + *result.file);
+    throw Error("There is no command " + *result.file + "; to run a script, write ./" +
+                *result.file);
   while (++i < count) result.rest.emplace_back(arguments[i]);
   return result;
 }
@@ -131,7 +132,7 @@ class Session {
       HxTimer::Alarm hint;
       if (isTalking_)
         hint = HxTimer::Alarm(HxTimer::dueTick(kPatience), [this](HxTimer::End end) {
-          if (end == HxTimer::End::due) terminal_.print({"(still at work; Ctrl-C stops it)"});
+          if (end == HxTimer::End::due) terminal_.print({"(still running; Ctrl-C stops it)"});
         });
       isWell = terminal_.runUntil(universe_, [&] { return isOver() || questions_.isAnyOpen(); });
       if (isWell && questions_.isAnyOpen()) questions_.answerNext(terminal_, universe_);
@@ -144,7 +145,8 @@ class Session {
   }
 
   void talk(Prompt& prompt) {
-    terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
+    terminal_.print(
+        {"Talvo, the logic of a photo library. Type help() for help, and Ctrl-D to end."});
     LineEditor::Rules rules = prompt.rules();
     rules.history = PromptHistory::read();
     LineEditor editor(std::move(rules));
@@ -179,7 +181,7 @@ Input readInput(const Arguments& arguments, const Terminal& terminal) {
   Input input{.script = {}, .line = arguments.line};
   if (arguments.file && *arguments.file != "-") {
     if (std::filesystem::is_directory(*arguments.file))
-      throw Error(*arguments.file + " is a folder, and no script");
+      throw Error(*arguments.file + " is a folder, not a script");
     if (!std::filesystem::exists(*arguments.file))
       throw Error("There is no file " + *arguments.file);
     std::ifstream file(*arguments.file);

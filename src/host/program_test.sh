@@ -37,14 +37,14 @@ expect 1 "Helper.lua:2: Oops" script.lua
 cp script.lua Helper.lua data
 expect 1 "module 'Helper' not found" data/script.lua
 echo 'wait(function() end, 0.2)' >never.lua
-expect 1 "never.lua:1: Nothing came within 0.2 seconds" never.lua
+expect 1 "never.lua:1: Gave up waiting after 0.2 seconds" never.lua
 
 printf '%s\n' 'local a, b = ...' 'print(titel)' 'if not a == 1 then' '  local a = 2 show(a)' 'end' 'os.time()' >faulty.lua
 expect 1 "faulty.lua:1: The local b is never read" lint faulty.lua
-expect 1 "faulty.lua:2: Nobody declares titel" lint script.lua faulty.lua
-expect 1 "faulty.lua:3: This negates before it compares" lint faulty.lua
+expect 1 "faulty.lua:2: Undeclared global titel" lint script.lua faulty.lua
+expect 1 "faulty.lua:3: \`not a == b\` means (not a) == b" lint faulty.lua
 expect 1 "faulty.lua:4: The local a hides another" lint faulty.lua
-expect 1 "faulty.lua:6: Nobody declares os" lint faulty.lua
+expect 1 "faulty.lua:6: Undeclared global os" lint faulty.lua
 echo 'local Album = {} function Album:kind() return "album" end return Album' >sound.lua
 [ -z "$("$talvo" lint sound.lua)" ]
 long=$(printf "long%.0s" {1..20})
@@ -88,7 +88,7 @@ cat >EndlessTest.lua <<'END'
 return {test1 = function(test) test:waitForTestToFinish(0.2) while true do end end,
         test2 = function() end}
 END
-expect 1 "It didn't finish within 0.2 seconds" selftest ./EndlessTest.lua
+expect 1 "The test didn't finish within 0.2 seconds" selftest ./EndlessTest.lua
 grep -q "ok      EndlessTest.test2" printed
 
 # A photo is mailed with what it shows.
@@ -119,7 +119,7 @@ expect 0 "Ann's Library" "$examples/account.lua"
 expect 0 "isNewAccount  true" -e 'signUp("ben@example.com", "pa55word", "Ben", "Example")'
 expect 0 "done" -e 'signOut()'
 expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "secret")'
-expect 1 "Nobody is there to be asked: Password" -e 'signIn("ben@example.com")'
+expect 1 "Password is missing, and there is no terminal to ask for it" -e 'signIn("ben@example.com")'
 expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount) signOut()'
 ! grep -r pa55word data
 
@@ -167,7 +167,7 @@ rm data/config.lua
 
 # One program at a time works with the data.
 starts "report.progress  0"
-expect 1 "Another program is at work with the data in $folder/data; --data FOLDER" -e 1
+expect 1 "Another program is using the data in $folder/data; --data FOLDER" -e 1
 kill $!
 wait $! || true
 expect 0 1 -e 1

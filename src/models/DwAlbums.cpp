@@ -65,29 +65,30 @@ Running<std::string> shareAsAlbumP(Ref<Catalog> catalog, Table assetIds) {
 }
 
 void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
-  model.onOpen("albumsViewModel", "the albums by name, to make and change them", [catalog] {
-    auto albums = TalAlbumsModel::makeAlbumsViewModel(catalog, kNewer);
-    letMakeAlbums(*albums, catalog);
-    return albums;
-  });
+  model.onOpen("albumsViewModel", "lists the albums by name, and can create and change them",
+               [catalog] {
+                 auto albums = TalAlbumsModel::makeAlbumsViewModel(catalog, kNewer);
+                 letMakeAlbums(*albums, catalog);
+                 return albums;
+               });
   model.onOpen("createAlbumAndShareP(name, isShared, assetIds)",
-               "makes an album of photos, shares it if wanted, and gives its id",
+               "creates an album with these photos, can share it, and returns its id",
                [catalog](const std::string& name, bool isShared, const Table& assetIds) {
                  return createAndShareP(catalog, name, isShared, assetIds);
                });
-  model.onOpen("photoAddToNewAlbum", "makes an album of photos", [catalog] {
+  model.onOpen("photoAddToNewAlbum", "for creating an album with photos", [catalog] {
     auto picker = make<HxModel>(
         LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
-    picker->onOpen("albumSettingsViewModel(albumId)", "an album's name and web link",
+    picker->onOpen("albumSettingsViewModel(albumId)", "an album's settings: its name and web link",
                    [catalog](const std::string& albumId) {
                      return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId, kNewer);
                    });
     picker->onOpen("createAndShareUniquelyNamedAlbum(assetIds)",
-                   "shares photos as an album that is called after the time, and gives its id",
+                   "shares photos as a new album named after the time; returns its id",
                    [catalog](const Table& assetIds) { return shareAsAlbumP(catalog, assetIds); });
     return picker;
   });
-  model.onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
+  model.onOpen("photoAddToExistingAlbum(assetIds)", "for adding these photos to an album",
                [catalog](const Table& assetIds) {
                  return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
                });
@@ -102,7 +103,7 @@ void DwAlbums::addTo(HxModel& library, const Ref<Catalog>& catalog) {
   letMakeAlbums(list, catalog);
   list.models.erase("deleteAlbum");
   library.models.merge(list.models);
-  library.onOpen("albumList", "the albums, the latest change first",
+  library.onOpen("albumList", "lists the albums, the last changed first",
                  [catalog] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
 }
 

@@ -80,7 +80,7 @@ Running<std::string> PhotoChanges::copyP(Ref<Catalog> catalog, std::string asset
 
 void PhotoChanges::letToggleFavorite(ModelMembers& model, const Ref<Catalog>& catalog,
                                      const std::string& assetId) {
-  model.onEvent("toggleFavorite", "likes the photo, or no longer", [=] {
+  model.onEvent("toggleFavorite", "adds it to your favourites, or removes it", [=] {
     return ZuCatFavorites::toggleMyFavorite(*catalog, assetId)->observeP(&tellIfUnsaved);
   });
 }

@@ -150,7 +150,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
                                                 {&Feed::isOldEnough, patienceB()}}));
   (*model).addCloseAction([items] { items->close(); });
   model->onEvent("refresh", "syncs the library now", [catalog] { refresh(catalog); });
-  model->onEvent("markAsViewed(itemId)", "tells all devices that it was seen, with all before it",
+  model->onEvent("markAsViewed(itemId)", "marks this and all older items as seen, on all devices",
                  [=](std::string_view itemId) {
                    auto item = seen->find(itemId);
                    if (item == seen->end() || !item->second["bookmark"].isText())

@@ -46,26 +46,26 @@ AnyBehavior nameOperationB(const std::string& name, const PendingError& otherwis
 }
 
 void letRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
-  model.onOpen("renameAlbum(albumId, name)", "gives an album another name",
+  model.onOpen("renameAlbum(albumId, name)", "renames an album",
                [catalog](std::string albumId, std::string name) {
                  return nameOperationB(name, AlbumErrors::renameError(), [&](const auto& trimmed) {
                    return ZuCatAlbums::renameAlbumP(*catalog, albumId, trimmed);
                  });
                });
   model.onOpen(
-      "deleteAlbum(albumId)", "deletes an album at once; its photos stay in the library",
+      "deleteAlbum(albumId)", "deletes an album, not its photos, and waits until that is done",
       [catalog](std::string albumId) { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); });
 }
 
 void letAddPhotos(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
   model.onEvent(
-      "addToAlbum(albumId, assetIds)", "puts photos into an album",
+      "addToAlbum(albumId, assetIds)", "adds photos to an album",
       [=](std::string_view albumId, const Table& ids) {
         return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
             ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
       });
   model.onOpen("albumDetailViewAddToAlbum(albumId, assetIds)",
-               "puts photos into an album, and says how that went",
+               "adds photos to an album, and returns \"Success\" or \"Error\"",
                [catalog](std::string albumId, Table ids) {
                  return LkReactivePromiseBridge::promiseToBehavior(
                      ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
@@ -74,8 +74,8 @@ void letAddPhotos(ModelMembers& model, const Ref<Catalog>& catalog, Generation g
                          })
                          ->runUntilDoneP());
                });
-  model.onOpen("albumSharingViewModel(albumId)", "an album's name, web link and deletion",
-               [=](std::string albumId) {
+  model.onOpen("albumSharingViewModel(albumId)",
+               "an album's settings: its name, web link and deletion", [=](std::string albumId) {
                  return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId, generation);
                });
 }
@@ -152,15 +152,16 @@ Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId
                                {"isShared", ZuCatSharing::isAlbumSharedB(*catalog, albumId)}}));
   letRenameAndDelete(*model, catalog);
   letAddPhotos(*model, catalog, generation);
-  model->onOpen("oneUpCellViewModel(assetId)", "one of its photos", [=](std::string assetId) {
-    return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, {}, albumId);
-  });
-  model->onOpen("setCoverImage(assetId)", "has one of its photos stand for the album",
+  model->onOpen("oneUpCellViewModel(assetId)",
+                "how many favourites and comments one of its photos has", [=](std::string assetId) {
+                  return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, {}, albumId);
+                });
+  model->onOpen("setCoverImage(assetId)", "makes one of its photos the album's cover",
                 [=](const std::string& assetId) {
                   return ZuCatAlbums::setAlbumCoverImageP(*catalog, albumId, assetId);
                 });
   model->onEvent(
-      "removeFromAlbum(assetIds)", "takes photos out of the album; they stay in the library",
+      "removeFromAlbum(assetIds)", "removes photos from the album; they stay in the library",
       [=](const Table& ids) {
         return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, albumId, ids)
             ->observeP(postOnError(
@@ -273,14 +274,14 @@ void TalAlbumsModel::letWorkWithAlbums(ModelMembers& model, const Ref<Catalog>& 
                                        Generation generation) {
   letRenameAndDelete(model, catalog);
   letAddPhotos(model, catalog, generation);
-  model.onOpen("createAlbum(name)", "makes an album", [catalog](std::string name) {
+  model.onOpen("createAlbum(name)", "creates an album", [catalog](std::string name) {
     return nameOperationB(name, AlbumErrors::createError(), [&](const auto& trimmed) {
       return ZuCatAlbums::createAlbumP(*catalog, trimmed);
     });
   });
-  model.onOpen("albumDetailViewModelForAlbumId(albumId)", "an album with its cover",
+  model.onOpen("albumDetailViewModelForAlbumId(albumId)", "an album, with its title and cover",
                [=](std::string albumId) { return detailModel(catalog, albumId, generation); });
-  model.onOpen("albumListCellViewModelForAlbumId(albumId)", "an album's cover and photo count",
+  model.onOpen("albumListCellViewModelForAlbumId(albumId)", "an album's cover and number of photos",
                [catalog](std::string albumId) { return cellModel(catalog, albumId); });
   model.onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
                 [=](std::string_view albumId) {
@@ -314,14 +315,14 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
        {&Settings::allowsDownloads,
         ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}}));
   letRenameAndDelete(*model, catalog);
-  model->onEvent("commit(name)", "gives the album that name", [=](std::string_view text) {
+  model->onEvent("commit(name)", "renames the album", [=](std::string_view text) {
     const std::string name = LkStringUtils::trim(text);
     if (name.empty()) return Promise<void>(Outcome::data(true));
     return ZuCatAlbums::renameAlbumP(*catalog, albumId, name)
         ->observeP(AlbumErrors::reportIfError_rename(name, generation));
   });
   model->onEvent(
-      "setSharingEnabled(isShared)", "shares the album on the web, or ends that",
+      "setSharingEnabled(isShared)", "starts or stops sharing the album by a web link",
       [=](bool isShared) {
         if (isShared)
           return Promise<void>(ZuCatSharing::shareAlbumP(*catalog, albumId)
@@ -330,20 +331,22 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
         return Promise<void>(ZuCatSharing::unshareAlbumP(*catalog, albumId)
                                  ->observeP(AlbumErrors::reportIfError_disableSharing(generation)));
       });
-  model->onEvent("setAllowDownloads(isAllowed)",
-                 "lets those who see the shared album download its photos", [=](bool isAllowed) {
-                   return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId,
-                                                                        isAllowed)
-                       ->observeP(AlbumErrors::reportIfError_changeSetting(generation));
-                 });
-  model->onOpen("shareAlbumUrl", "the album's web address, once it has one", [=] {
+  model->onEvent(
+      "setAllowDownloads(isAllowed)",
+      "sets whether people with the web link may download the photos", [=](bool isAllowed) {
+        return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed)
+            ->observeP(AlbumErrors::reportIfError_changeSetting(generation));
+      });
+  model->onOpen("shareAlbumUrl", "returns the album's web link, as soon as it has one", [=] {
     return AnyPromise(
         ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere));
   });
-  model->onOpen("sharingInfo", "the web address, and a mail that tells friends of it",
+  model->onOpen("sharingInfo",
+                "returns the web link, and the text of a mail that tells friends of it",
                 [=] { return AnyPromise(sharingInfoP(catalog, albumId)); });
   if (generation == Generation::newer)
-    model->onOpen("TEMP_extendedModel(function)", "what a function of the host's makes of these",
+    model->onOpen("TEMP_extendedModel(function)",
+                  "returns these settings as changed by a function of the app",
                   [=](std::string_view function) {
                     return DwUtils::asModel(DwUtils::hostFunction(function)(
                         Value(makeAlbumsSettingsViewModel(catalog, albumId, generation)))[0]);

@@ -98,12 +98,13 @@ Ref<HxModel> TalAnalytics::makeAnalyticsModel() {
                           LkReactivePromiseBridge::promiseToBehavior(mustAskP(*user), {false})},
                          {&Source::choice, TalAnalytics::choiceB(**user)}});
       }));
-  model->onEvent("userOptIn(isAllowed)", "the user's answer", [](bool isAllowed) {
+  model->onEvent("userOptIn(isAllowed)", "sets whether usage data may be sent", [](bool isAllowed) {
     if (auto userId = ZuAccountService::getCurrentUserId())
       setEnabledForUser(*ZuUser::make(*userId), isAllowed);
   });
   model->onEvent(
-      "appStateAndChannel(channel, appState, extra)", "tells which screen is shown",
+      "appStateAndChannel(channel, appState, extra)",
+      "reports, as usage data, which screen is shown",
       [](std::string_view channel, std::string_view appState, std::optional<Table> extra) {
         return setAppState(channel, appState, extra.value_or(Table()));
       });

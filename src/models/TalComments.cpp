@@ -135,17 +135,16 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
             {"displayFavoriteCount", displayFavoriteCountB(catalog, assetId)},
             {"canAddComments",
              albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true)}}));
-  model->onEvent("addComment(text, albumId)", "says something of the photo",
+  model->onEvent("addComment(text, albumId)", "adds a comment to the photo",
                  [=](std::string_view text, std::optional<std::string> into) {
                    return ZuCatComments::addCommentP(*catalog, into ? *into : albumId.value_or(""),
                                                      assetId, text)
                        ->observeP(TalErrors::postOnError(commentError()));
                  });
-  model->onEvent("deleteComment(commentId)", "takes a comment back",
-                 [=](std::string_view commentId) {
-                   return ZuCatComments::deleteCommentP(*catalog, commentId)
-                       ->observeP(TalErrors::postOnError(commentError()));
-                 });
+  model->onEvent("deleteComment(commentId)", "deletes a comment", [=](std::string_view commentId) {
+    return ZuCatComments::deleteCommentP(*catalog, commentId)
+        ->observeP(TalErrors::postOnError(commentError()));
+  });
   PhotoChanges::letToggleFavorite(*model, catalog, assetId);
   return model;
 }

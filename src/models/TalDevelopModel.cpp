@@ -165,14 +165,15 @@ Ref<HxModel> TalDevelopModel::make(const Ref<Catalog>& catalog, const std::strin
   auto editing = talvo::make<Editing>(catalog, assetId);
   auto model = talvo::make<HxModel>(editing->valueB());
   (*model).addCloseAction([editing] { editing->close(); });
-  model->onEvent("apply(settings)", "saves the new settings, with the pictures that they make",
+  model->onEvent("apply(settings)", "saves the edit: its settings, and the pictures made with them",
                  [editing](const Table& settings) { return editing->applyP(settings); });
-  model->onEvent("cancel", "leaves the photo as it was", [editing] { editing->cancel(); });
-  model->onEvent("logInfo(info)", "adds to what the diagnostic report tells",
+  model->onEvent("cancel", "ends editing without saving", [editing] { editing->cancel(); });
+  model->onEvent("logInfo(info)", "adds information to the diagnostic report",
                  [editing](const Table& info) { editing->logInfo(info); });
-  model->onOpen("copyPhoto", "copies the photo",
+  model->onOpen("copyPhoto", "copies the photo; returns the copy's id",
                 [=] { return PhotoChanges::copyP(catalog, assetId, albumId); });
-  model->onOpen("requestOriginal", "the original's file, downloaded if need be",
+  model->onOpen("requestOriginal",
+                "returns the path of the original, after downloading it if necessary",
                 [editing] { return AnyPromise(editing->requestOriginalP()); });
   return model;
 }

@@ -37,7 +37,7 @@ Ref<HxModel> TalDiagnosticLog::diagnosticModel() {
                                                       {"progress", progress},
                                                       {"htmlBody", html},
                                                       {"automationFile", file}}));
-  model->onEvent("generateDiagnosticLog", "makes a new report, which takes 15 seconds",
+  model->onEvent("generateDiagnosticLog", "creates a new report, which takes 15 seconds",
                  [running, html, file, report, model = model.get()] {
                    html->set(false);
                    auto [page, latest] = HxDiagnosticLog::generateHtmlReportP("Zorva Talvo 2");

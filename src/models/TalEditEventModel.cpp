@@ -119,7 +119,8 @@ struct Dates {
 };
 
 void letChoose(HxModel& model, const Dates& dates) {
-  model.onEvent("dateChanged(date)", "shows another date before it is set",
+  model.onEvent("dateChanged(date)",
+                "previews a date, such as \"2026-06-12T09:30:00\", without setting it",
                 [dates](std::string_view date) { dates.chosen.set(date); });
 }
 
@@ -189,7 +190,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
   (*model).addCloseAction([first] { first->close(); });
   letChoose(*model, dates);
   model->onEvent(
-      "setEventName(name)", "names the event of all its photos; an empty name removes it",
+      "setEventName(name)", "sets the event name of all these photos; an empty name removes it",
       [=](const std::optional<std::string>& text) {
         const std::string name = LkStringUtils::trim(text.value_or(""));
         const Running<void> named = nameEventP(catalog, photoIds, name);
@@ -206,7 +207,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
   // Changes run one after another, since each starts from the date that the previous one has set.
   auto moves = std::make_shared<ChangeQueue>();
   model->onEvent(
-      "setDate(date)", "moves all its photos as far as the first one moves to that date",
+      "setDate(date)", "sets the date of the first photo, and moves the others by the same time",
       [=](std::string date) {
         return moves->addP([=] {
           return telling(
@@ -225,7 +226,7 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
             {"captureDate", photoB(catalog, assetIds[1])->closingMapB(&captureDateOf)},
             {"includeDateEdit", false}}));
   model->onEvent(
-      "setEventName(name)", "makes the photos an event of that name; an empty name removes theirs",
+      "setEventName(name)", "puts the photos into this event; an empty name removes their event",
       [=](const std::optional<std::string>& text) {
         const std::string name = LkStringUtils::trim(text.value_or(""));
         return telling(
@@ -249,7 +250,7 @@ Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
                                              {"includeNameEdit", false}}));
   (*model).addCloseAction([photo] { photo->close(); });
   letChoose(*model, dates);
-  model->onEvent("setDate(date)", "gives the photo that date", [=](std::string_view date) {
+  model->onEvent("setDate(date)", "sets the photo's date", [=](std::string_view date) {
     return telling(
         ZuCatDateCorrection::correctCaptureDateP(*catalog, Table::list({assetId}), date),
         dateErrorTitle(),

@@ -39,9 +39,10 @@ Ref<HxModel> TalEpochModel::makeEpochModel() {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"primaryTrigger", state.primary->trigger()->relayB()},
             {"scrollingStoppedTrigger", state.scrollingStopped->trigger()->relayB()}}));
-  model->onEvent("signal", "lets go on what waits for a good moment",
+  model->onEvent("signal", "loads the delayed pictures; primaryTrigger tells if there are any",
                  [&state] { state.primary->signal(); });
-  model->onEvent("scrollingStopped", "the grid stands still",
+  model->onEvent("scrollingStopped",
+                 "tells that scrolling has stopped, so that delayed pictures load",
                  [&state] { state.scrollingStopped->signal(); });
   return model;
 }

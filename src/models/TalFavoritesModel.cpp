@@ -47,13 +47,15 @@ Ref<HxModel> TalFavoritesModel::makeFavoritesModel(const Ref<Catalog>& catalog) 
                  ->closingMapB([](const Table& info) {
                    return info["assetCount"].isNumber() && info["assetCount"].number() > 0;
                  })}}));
-  model->onEvent("setFavoritesFilter(onlyMine)", "shows everybody's favourites, or the user's own",
+  model->onEvent("setFavoritesFilter(onlyMine)", "shows only your own favourites, or everybody's",
                  [catalog](bool isOnlyMine) { setFilter(*catalog, isOnlyMine); });
-  model->onOpen("oneUpCellViewModel(assetId)", "one of the photos", [catalog](std::string assetId) {
-    const Behavior<bool> isAlone =
-        hasMultipleUsersB(*catalog)->closingMapB([](bool hasOthers) { return !hasOthers; });
-    return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, isAlone, {});
-  });
+  model->onOpen(
+      "oneUpCellViewModel(assetId)", "how many favourites and comments one of the photos has",
+      [catalog](std::string assetId) {
+        const Behavior<bool> isAlone =
+            hasMultipleUsersB(*catalog)->closingMapB([](bool hasOthers) { return !hasOthers; });
+        return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, isAlone, {});
+      });
   return model;
 }
 

@@ -364,29 +364,29 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
   auto info = make<Info>(libraryId, name);
   auto model = make<HxModel>(info->screenB());
   (*model).addCloseAction([info] { info->close(); });
-  model->onEvent("onViewAppear", "fetches the list of people", [info] { info->load(); });
+  model->onEvent("onViewAppear", "loads the list of the library's users", [info] { info->load(); });
   auto renames = std::make_shared<ChangeQueue>();
   model->onEvent("commit(name)", "renames the library", [=](const std::string& text) {
     return renames->addP([=] { return info->renameP(text); });
   });
-  model->onEvent("clearCache", "deletes what this device can fetch again",
+  model->onEvent("clearCache", "frees disk space: deletes files that can be downloaded again",
                  [info] { info->clearCache(); });
-  model->onEvent("deleteCatalog", "deletes the library everywhere",
+  model->onEvent("deleteCatalog", "deletes the library for all its users",
                  [info] { return info->deleteP(); });
-  model->onEvent("deleteNotAllowed", "explains that the last library stays", [] {
+  model->onEvent("deleteNotAllowed", "shows the error that the last library can't be deleted", [] {
     TalErrors::post(
         {.title = fromZString(
              "$$$/Tumblevane/SettingsPopover/LastCatalogErrorTitle=Could not delete library"),
          .message = fromZString(
              "$$$/Tumblevane/SettingsPopover/LastCatalogErrorMessage=Could not delete the last active library.")});
   });
-  model->onEvent("leaveCatalog", "leaves the library of somebody else",
+  model->onEvent("leaveCatalog", "leaves the library, if it belongs to somebody else",
                  [info] { return info->leaveP(); });
-  model->onEvent("addInvitedEmails(emails)", "invites people",
+  model->onEvent("addInvitedEmails(emails)", "invites people; takes a list of e-mail addresses",
                  [info](const Table& emails) { return info->inviteP(emails); });
-  model->onOpen("removeEmail(row)", "removes somebody at once", [info](const Table& row) {
-    return AnyPromise(info->removeP(row["email"].toText()));
-  });
+  model->onOpen(
+      "removeEmail(row)", "removes the user whose e-mail address is row.email",
+      [info](const Table& row) { return AnyPromise(info->removeP(row["email"].toText())); });
   return model;
 }
 
@@ -426,7 +426,7 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
       if (!contains(before, email)) all.append(email);
     emails.set(all);
   });
-  model->onEvent("removeEmail(row)", "takes somebody from that list", [=](const Table& row) {
+  model->onEvent("removeEmail(row)", "no longer invites row.email", [=](const Table& row) {
     Table left;
     for (const Value& email : emails.valueNow().table().items())
       if (email != row["email"]) left.append(email);
@@ -435,7 +435,7 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
   // Keeps the id for each name, so that a second tap, or a retry after a lost response, doesn't
   // create a second library.
   auto idByName = std::make_shared<std::map<std::string, std::string>>();
-  model->onOpen("commit(name)", "makes the library, and gives its id", [=](std::string_view text) {
+  model->onOpen("commit(name)", "creates the library; returns its id", [=](std::string_view text) {
     const Ref<ZuUser> user = neededUser();
     const std::string name = LkStringUtils::trim(text);
     if (name.empty()) return LkPromises::resolvedPromiseP(Outcome::error("InvalidName"));

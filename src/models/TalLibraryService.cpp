@@ -42,7 +42,7 @@ void letShowPictures(HxModel& model, const Ref<Catalog>& catalog) {
     return LkReactive::tableB(Table{{"image", image}});
   };
   model.onOpen(
-      "thumbnailCell(assetId, md5, requestTime)", "a photo, small, for the grid",
+      "thumbnailCell(assetId, md5, requestTime)", "a small photo for a grid",
       [=](std::string assetId, MaybeText md5, std::optional<double> requestTime) {
         HxZuRenditionServer& pictures = HxZuRenditionServer::of(*catalog);
         if (requestTime) pictures.noteRequestStart(assetId, requestTime);
@@ -52,10 +52,11 @@ void letShowPictures(HxModel& model, const Ref<Catalog>& catalog) {
                       .readiness = TalEpochModel::currentEpochB(),
                       .scrollingReadiness = TalEpochModel::currentScrollingStoppedEpochB()}));
       });
-  model.onOpen("largeCell(assetId)", "a photo for a grid of few", [=](std::string_view assetId) {
-    return imageB(HxZuRenditionServer::of(*catalog).previewB(
-        assetId, {.size = HxZuRenditionServer::PreviewSize::small}));
-  });
+  model.onOpen("largeCell(assetId)", "a photo for a grid with large cells",
+               [=](std::string_view assetId) {
+                 return imageB(HxZuRenditionServer::of(*catalog).previewB(
+                     assetId, {.size = HxZuRenditionServer::PreviewSize::small}));
+               });
   model.onOpen("previewImage(assetId)", "a photo that fills the screen",
                [=](std::string_view assetId) {
                  return imageB(HxZuRenditionServer::of(*catalog).previewB(assetId));
@@ -75,8 +76,8 @@ void letShowGrids(HxModel& model, const Ref<Catalog>& catalog) {
   auto gridB = [=](const PhotoScope& scope) {
     return AssetList::assetListModelB(ZuCatCollections::globalGridCollectionInfoB(*catalog, scope));
   };
-  model.onOpen("allPhotos", "all photos, the latest first", [=] { return gridB({}); });
-  model.onOpen("favorites", "the favourites, of everybody or the user's own", [=] {
+  model.onOpen("allPhotos", "lists all photos, the latest first", [=] { return gridB({}); });
+  model.onOpen("favorites", "lists all favourites, or only your own", [=] {
     return TalFavoritesModel::curFilterB(*catalog)
         ->closingMapSwitchB([=](Value filter) {
           return AssetList::everyChangeB(ZuCatCollections::globalGridCollectionInfoB(
@@ -86,66 +87,68 @@ void letShowGrids(HxModel& model, const Ref<Catalog>& catalog) {
         // known.
         ->filterB([](const Table& grid) { return grid["photos"].isTable(); }, {Table()});
   });
-  model.onOpen("album(albumId)", "the photos of an album",
+  model.onOpen("album(albumId)", "lists the photos of an album",
                [=](std::string albumId) { return gridB({.albumId = albumId}); });
   model.onOpen("tracksArray(grouping, filter)",
-               "the days and events of the library, or its people, places and so on",
+               "lists the tracks: photos by \"date\", \"events\", \"people\", \"places\"...",
                [=](MaybeText grouping, std::optional<Table> filter) {
                  return TalLibraryTracksModel::tracksArrayModel(catalog, grouping.value_or("date"),
                                                                 {.filter = textsOf(filter)});
                });
-  model.onOpen("viewMenuOptionsAvailability", "the views to choose from",
+  model.onOpen("viewMenuOptionsAvailability", "lists the groupings for tracksArray",
                [=] { return TalLibraryTracksModel::viewMenuOptionsAvailability(catalog); });
   model.onOpen(
       "trackCollection(albumId, grouping, filter, trackId)",
-      "the photos of a day, an event and so on",
+      "lists the photos of a track: a day, an event and so on",
       [=](Value albumId, MaybeText grouping, std::optional<Table> filter, std::string trackId) {
         return AssetList::assetListModelB(ZuCatCollections::collectionInfoB(
             *catalog, grouping.value_or("date"), trackId,
             {.albumId = albumId.isText() ? albumId.toText() : "", .filter = textsOf(filter)}));
       });
-  model.onOpen("albumList", "the albums, the latest change first",
+  model.onOpen("albumList", "lists the albums, the last changed first",
                [=] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
-  model.onOpen("albumsViewModel", "the albums by name, to make and change them",
+  model.onOpen("albumsViewModel", "lists the albums by name, and can create and change them",
                [=] { return TalAlbumsModel::makeAlbumsViewModel(catalog); });
 }
 
 // Actions for photos.
 
 void letAct(HxModel& model, const Ref<Catalog>& catalog) {
-  model.onOpen("photoDeletion(limit)", "deletes photos", [=](std::optional<unsigned> limit) {
+  model.onOpen("photoDeletion(limit)", "for deleting photos", [=](std::optional<unsigned> limit) {
     return TalPhotoActions::photoDeletion(catalog, limit);
   });
   model.onOpen(
-      "photoExporting(assetIds)", "saves photos among your pictures, with their edits",
+      "photoExporting(assetIds)", "saves photos, with their edits, in your pictures folder",
       [=](const Table& assetIds) { return TalPhotoActions::photoExporting(catalog, assetIds); });
   model.onOpen(
-      "photoSharing(assetIds)", "gets photos ready to be shared",
+      "photoSharing(assetIds)", "returns photos as JPEGs to share, with their captions",
       [=](const Table& assetIds) { return TalPhotoActions::photoSharing(catalog, assetIds); });
-  model.onOpen("hasOngoingCatalogWork", "whether photos are sent or taken in",
+  model.onOpen("hasOngoingCatalogWork", "whether an upload or import is running",
                [=] { return AnyPromise(TalPhotoActions::hasOngoingCatalogWorkP(*catalog)); });
-  model.onOpen("photoAddToNewAlbum", "makes an album of photos",
+  model.onOpen("photoAddToNewAlbum", "for creating an album with photos",
                [=] { return TalPhotoActions::photoAddToNewAlbum(catalog); });
-  model.onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
+  model.onOpen("photoAddToExistingAlbum(assetIds)", "for adding these photos to an album",
                [=](const Table& assetIds) {
                  return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
                });
-  model.onOpen("removeEventName", "takes photos out of their event",
+  model.onOpen("removeEventName", "for removing photos from their event",
                [=] { return TalPhotoActions::removeEventName(catalog); });
-  model.onOpen("trackEditModel(trackId, grouping)", "names a track, and corrects its date",
+  model.onOpen("trackEditModel(trackId, grouping)",
+               "for correcting the event name or the date of a track (a day or event)",
                [=](const std::string& trackId, MaybeText grouping) {
                  return TalEditEventModel::trackEditModel(catalog, trackId,
                                                           grouping.value_or("date"));
                });
-  model.onOpen("trackSplitModel(assetIds, trackId)", "makes an event of some photos of a track",
+  model.onOpen("trackSplitModel(assetIds, trackId)",
+               "for making an event of some photos of a track (a day or event)",
                [=](const Table& assetIds, const std::string& trackId) {
                  return TalEditEventModel::trackSplitModel(catalog, assetIds, trackId);
                });
-  model.onOpen("assetDateEditModel(assetId)", "corrects a photo's date",
+  model.onOpen("assetDateEditModel(assetId)", "for correcting a photo's date",
                [=](const std::string& assetId) {
                  return TalEditEventModel::assetDateEditModel(catalog, assetId);
                });
-  model.onOpen("importModel", "takes in photos of the phone's library",
+  model.onOpen("importModel", "for importing photos of the phone",
                [=] { return TalZuImportService::makeImportModel(catalog); });
 }
 
@@ -157,7 +160,7 @@ Ref<HxModel> newUserSetup(const Ref<Catalog>& catalog) {
             {"setupComplete", user.accountStatusB()->closingMapB([](MaybeText status) {
                return status && status != "created";
              })}}));
-  model->onEvent("setUpAutoImport", "has this library take in what is new on the phone", [catalog] {
+  model->onEvent("setUpAutoImport", "imports new photos of the phone from now on", [catalog] {
     TalZuImportService::importWorker()
         .requestP(ImportMessages::cancelAllAutoImportRequests({}))
         ->runUntilDone();
@@ -176,53 +179,55 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
   letShowPictures(*model, catalog);
   letShowGrids(*model, catalog);
   letAct(*model, catalog);
-  model->onEvent("stopSync", "keeps the library as it is",
+  model->onEvent("stopSync", "stops syncing the library",
                  [catalog] { ZuCatSyncStatus::setSyncEnabled(*catalog, false); });
-  model->onEvent("startSync", "keeps the library in step with the service",
+  model->onEvent("startSync", "starts syncing the library again",
                  [catalog] { ZuCatSyncStatus::setSyncEnabled(*catalog, true); });
-  model->onOpen("makeEpochModel", "for the host: when the grid may go on loading",
+  model->onOpen("makeEpochModel", "delays pictures while the user scrolls",
                 [] { return TalEpochModel::makeEpochModel(); });
-  model->onOpen("backgroundModel", "whether work should go on in the background",
+  model->onOpen("backgroundModel",
+                "whether an upload, download or import should continue in the background",
                 [catalog] { return TalZuBackground::makeBackgroundModel(*catalog); });
-  model->onOpen("conciseStatusBar", "how the library stands with the service, in a word",
+  model->onOpen("conciseStatusBar", "the state of the sync, in a word",
                 [catalog] { return TalStatusModel::makeConciseBarModel(catalog); });
-  model->onOpen("detailedStatusView", "the same with details, and what the user has to resolve",
+  model->onOpen("detailedStatusView", "the state of the sync in detail, and conflicts to resolve",
                 [catalog] { return TalStatusModel::makeDetailedStatusViewModel(catalog); });
-  model->onOpen("showCloudyButtonModel", "whether the status has anything to tell",
+  model->onOpen("showCloudyButtonModel", "whether to show a button for the state of the sync",
                 [catalog] { return TalStatusModel::makeShowCloudyButtonModel(catalog); });
-  model->onOpen("activityViewModel", "what the others did lately",
+  model->onOpen("activityViewModel", "what other users of the library did",
                 [catalog] { return TalActivityModel::makeActivityViewModel(catalog); });
-  model->onOpen("makeActivityBadgeModel", "how much of what the others did is new",
+  model->onOpen("makeActivityBadgeModel", "the number of new items in activityViewModel",
                 [catalog] { return TalActivityModel::makeActivityBadgeModel(catalog); });
   using MaybeAlbum = std::optional<std::string>;
-  model->onOpen("loupe(assetId, albumId)", "one photo, large, with all that can be done with it",
+  model->onOpen("loupe(assetId, albumId)", "a large photo, and all that can be done with it",
                 [catalog](std::string assetId, MaybeAlbum albumId) {
                   return TalLoupeModel::make(catalog, assetId, albumId);
                 });
-  model->onOpen("comments(assetId, albumId)", "what people say of a photo",
+  model->onOpen("comments(assetId, albumId)", "a photo's comments, and who likes it",
                 [catalog](std::string assetId, MaybeAlbum albumId) {
                   return TalComments::makeModel(catalog, assetId, albumId);
                 });
-  model->onOpen("favoritesViewModel", "whose favourites are shown",
+  model->onOpen("favoritesViewModel", "for choosing whose favourites are listed",
                 [catalog] { return TalFavoritesModel::makeFavoritesModel(catalog); });
-  model->onOpen("prepareForStreamingPlayback(assetId)", "what a player needs for a video",
-                [catalog](std::string assetId) {
+  model->onOpen("prepareForStreamingPlayback(assetId)",
+                "returns what a player needs to stream a video", [catalog](std::string assetId) {
                   return TalLoupeModel::streamingPlaybackP(catalog, assetId);
                 });
-  model->onOpen("shareUrl(assetId)", "shares a photo at once, and gives its web address",
+  model->onOpen("shareUrl(assetId)", "shares a photo by a web link, and returns the link",
                 [catalog](std::string assetId) {
                   return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, false));
                 });
-  model->onOpen("shareUrlAndCaption(assetId)", "the same with what it shows",
+  model->onOpen("shareUrlAndCaption(assetId)",
+                "shares a photo by a web link, and returns the link and the caption",
                 [catalog](std::string assetId) {
                   return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, true));
                 });
   model->onOpen(
-      "unshareAsset(assetId)", "ends a photo's web link at once",
+      "unshareAsset(assetId)", "stops sharing a photo by a web link",
       [catalog](std::string assetId) { return ZuCatSharing::unshareAssetP(*catalog, assetId); });
-  model->onOpen("newUserSetup", "what a new user sees first",
+  model->onOpen("newUserSetup", "the first screen for new users",
                 [catalog] { return newUserSetup(catalog); });
-  model->onOpen("storeLink", "where a newer app is to be had, once the service wants one",
+  model->onOpen("storeLink", "returns where to get an update, as soon as the service requires one",
                 [catalog] { return AnyPromise(ZuCatErrors::storeLinkP(*catalog)); });
   return model;
 }

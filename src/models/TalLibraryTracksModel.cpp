@@ -107,14 +107,14 @@ Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<Catalog>& catalog
   auto model = make<HxModel>(ZuCatCollections::rootCollectionInfoB(*catalog, grouping, scope)
                                  ->get()
                                  ->closingMapB(&tracksOf));
-  model->onOpen("photoCounts", "how many photos the tracks have, and the library", [=] {
+  model->onOpen("photoCounts", "the numbers of photos in these tracks and in the library", [=] {
     return LkReactive::tableB(Table{
         {"filteredCount", ZuCatCollections::rootCollectionCountB(*catalog, grouping, scope)
                               ->get()
                               ->closingMapB(&orAbsent)},
         {"totalCount", ZuCatCollections::getAssetCountB(*catalog)->get()->closingMapB(&orAbsent)}});
   });
-  model->onOpen("availableViewOptions", "the views to choose from",
+  model->onOpen("availableViewOptions", "lists the possible groupings",
                 [catalog] { return viewMenuOptionsAvailability(catalog); });
   return model;
 }
@@ -131,7 +131,8 @@ Ref<HxModel> TalLibraryTracksModel::viewMenuOptionsAvailability(const Ref<Catalo
                          {&Menu::places, hasAnyB("places")},
                          {&Menu::uploadStatus, LkPrefs::prefB("debug_showMenuHasUploadStatus")}}));
   model->onEvent(
-      "setCurrentGrouping(grouping)", "tells which view is shown",
+      "setCurrentGrouping(grouping)",
+      "tells Talvo which grouping is shown, so that the list has it",
       [current](std::optional<std::string> grouping) {
         if (grouping && LkStringUtils::lower(*grouping).find("event") != std::string::npos)
           grouping = "events";

@@ -73,8 +73,8 @@ Ref<HxModel> TalLocalNotifications::model(const std::optional<std::string>& libr
   (*model).addCloseAction([library] {
     if (auto open = std::exchange(*library, nullptr)) open->close();
   });
-  model->onEvent("setCatalog(libraryId)", "tells which library is open, if any", setLibrary);
-  model->onEvent("didBecomeActive", "puts the reminder off",
+  model->onEvent("setCatalog(libraryId)", "tells Talvo which library is open, if any", setLibrary);
+  model->onEvent("didBecomeActive", "postpones the reminder, since the app is in use",
                  [&reminder, library] { reminder.watch(*library); });
   if (libraryId) setLibrary(libraryId);
   return model;

@@ -209,23 +209,24 @@ Ref<HxModel> TalLoginService::model() {
                                {"zorvaId", IdentityUrls::kOwnPage},
                                {"createAccount", urlB(IdentityUrls::createAccountUrl)}}));
   (*model).addCloseAction([base] { base->close(); });
-  model->onOpen("facebookUrl", "where sign-in with Facebook begins",
+  model->onOpen("facebookUrl", "returns the web address where a sign-in with Facebook starts",
                 [urlP] { return AnyPromise(urlP(IdentityUrls::facebookUrl)); });
-  model->onOpen("googleUrl", "where sign-in with Google begins",
+  model->onOpen("googleUrl", "returns the web address where a sign-in with Google starts",
                 [urlP] { return AnyPromise(urlP(IdentityUrls::googleUrl)); });
 
-  model->onEvent("initLogin(provider)", "shows the login view's first page",
+  model->onEvent("initLogin(provider)", "shows the first page in the login view",
                  [](std::optional<std::string> provider) {
                    if (const View view = State::current().view) initLogin(view, provider);
                  });
-  model->onEvent("webViewDidStartLoad(url)", "the login view is about to load an address",
+  model->onEvent("webViewDidStartLoad(url)",
+                 "tells Talvo that the login view is about to load this address",
                  [](std::string_view url) {
                    if (const View view = State::current().view) webViewDidStartLoad(view, url);
                  });
-  model->onEvent("webViewDidFinishLoad", "the login view has loaded a page", [] {
+  model->onEvent("webViewDidFinishLoad", "tells Talvo that the login view has loaded a page", [] {
     if (const View view = State::current().view) webViewDidFinishLoad(view);
   });
-  model->onEvent("loginClosing", "the login view closes", loginClosing);
+  model->onEvent("loginClosing", "tells Talvo that the login view closes", loginClosing);
   return model;
 }
 

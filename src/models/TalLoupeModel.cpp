@@ -171,40 +171,41 @@ Running<void> unshareP(const Ref<Catalog>& catalog, const std::string& assetId) 
 void letChange(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
                const std::optional<std::string>& albumId) {
   PhotoChanges::letToggleFavorite(model, catalog, assetId);
-  model.onEvent("removeAssetFromAlbum", "takes it out of its album; it stays in the library", [=] {
+  model.onEvent("removeAssetFromAlbum", "removes the photo from its album, not the library", [=] {
     if (!albumId) throw Error("The photo wasn't opened from an album");
     return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}))
         ->observeP(&PhotoChanges::tellIfUnsaved);
   });
   model.onEvent("deleteAssetFromLibrary", "deletes the photo",
                 [=] { return PhotoChanges::deleteP(catalog, Table::list({assetId})); });
-  model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
+  model.onEvent("setCaption(text)", "sets the caption; an empty text removes it",
                 [=](std::optional<std::string> text) {
                   return setCaptionP(catalog, assetId, text.value_or(""))
                       ->observeP(&PhotoChanges::tellIfUnsaved);
                 });
-  model.onEvent("disableSharing", "ends its web link", [=] { return unshareP(catalog, assetId); });
+  model.onEvent("disableSharing", "stops sharing the photo by a web link",
+                [=] { return unshareP(catalog, assetId); });
 }
 
 void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
             const std::optional<std::string>& albumId) {
-  model.onOpen("comments", "what people say of it",
+  model.onOpen("comments", "the photo's comments, and who likes it",
                [=] { return TalComments::makeModel(catalog, assetId, albumId); });
-  model.onOpen("develop", "edits it",
+  model.onOpen("develop", "for editing the photo",
                [=] { return TalDevelopModel::make(catalog, assetId, albumId); });
-  model.onOpen("duplicateAsset", "copies it",
+  model.onOpen("duplicateAsset", "copies the photo; returns the copy's id",
                [=] { return duplicateP(catalog, assetId, albumId); });
   model.onOpen("saveToCameraRoll(folder)",
-               "saves it as it is shown, among your pictures or in the folder",
+               "saves the photo with its edits, in the folder or among your pictures",
                [=](std::optional<std::string> folder) {
                  return saveP(catalog, assetId, folder, /*asTaken=*/false);
                });
   model.onOpen("saveOriginalToCameraRoll(folder)",
-               "saves it as it was taken, among your pictures or in the folder",
+               "saves the photo without its edits, in the folder or among your pictures",
                [=](std::optional<std::string> folder) {
                  return saveP(catalog, assetId, folder, /*asTaken=*/true);
                });
-  model.onOpen("reportAbuseUrl", "where to report it", [=] {
+  model.onOpen("reportAbuseUrl", "returns the web page for reporting abuse", [=] {
     return AnyPromise(
         ZuCatPhotoInfo::abuseReportingUrlP(*catalog, assetId, "preview")
             ->observeP(TalErrors::postOnError(
@@ -213,14 +214,17 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
                  .message = fromZString(
                      "$$$/LoupeView/MoreActions/AbuseReportingAlert/Message=Unable to contact the service.  Please check your network connection and try again.")})));
   });
-  model.onOpen("shareUrl", "shares it at once, and gives its web address",
+  model.onOpen("shareUrl", "shares the photo by a web link, and returns the link",
                [=] { return AnyPromise(TalLoupeModel::assetShareUrlP(catalog, assetId)); });
-  model.onOpen("shareUrlAndCaption", "the same with what it shows", [=] {
-    return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, /*withCaption=*/true));
-  });
-  model.onOpen("shareDataAndCaption", "a JPEG of it to share, with what it shows",
+  model.onOpen(
+      "shareUrlAndCaption", "shares the photo by a web link, and returns the link and the caption",
+      [=] {
+        return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, /*withCaption=*/true));
+      });
+  model.onOpen("shareDataAndCaption", "returns the photo as a JPEG to share, with its caption",
                [=] { return AnyPromise(previewAndCaptionP(catalog, assetId)); });
-  model.onOpen("unshare", "ends its web link at once", [=] { return unshareP(catalog, assetId); });
+  model.onOpen("unshare", "stops sharing the photo by a web link, and waits until that is done",
+               [=] { return unshareP(catalog, assetId); });
 }
 
 }  // namespace

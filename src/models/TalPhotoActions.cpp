@@ -150,7 +150,7 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"progress", progress},
             {"result", LkReactivePromiseBridge::promiseToBehavior(shown->runUntilDoneP())}}));
-  model->onEvent("cancelExport", "ends it after the photo in hand",
+  model->onEvent("cancelExport", "stops after the photo that is being saved",
                  [] { LkExportJpegService::cancelMultipleExport(); });
   return model;
 }
@@ -160,7 +160,7 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Ta
   const AnyBehavior shown =
       LkReactivePromiseBridge::promiseToBehavior(readyToShareP(catalog, assetIds, progress));
   auto model = make<HxModel>(LkReactive::tableB(Table{{"progress", progress}, {"result", shown}}));
-  model->onEvent("cancelSharing", "ends it", [shown] { shown->close(); });
+  model->onEvent("cancelSharing", "stops preparing the photos", [shown] { shown->close(); });
   return model;
 }
 
@@ -204,7 +204,7 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"canDelete", canDelete->get()->filterB(&HxUnknown::isKnown, {false})->toBooleanB()},
             {"result", result}}));
-  model->onEvent("setAssets(assetIds)", "tells which photos are picked",
+  model->onEvent("setAssets(assetIds)", "tells Talvo which photos are selected",
                  [assets](std::optional<Table> ids) { assets.set(ids.value_or(Table())); });
   model->onEvent("deleteAssets(assetIds)", "deletes photos", [=](const Table& ids) {
     return PhotoChanges::deleteP(catalog, ids)->observeP([result](const Outcome& outcome) {
@@ -218,15 +218,16 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
   model->onOpen(
-      "createAlbum(name, assetIds)", "makes an album of photos, and gives its id",
+      "createAlbum(name, assetIds)", "creates an album with these photos, and returns its id",
       [catalog](std::string name, Table ids) { return createAlbumP(catalog, name, ids); });
   model->onOpen(
-      "shareAlbum(albumId)", "shares an album, and gives its web address",
+      "shareAlbum(albumId)", "shares an album by a web link, and returns the link",
       [catalog](std::string albumId) {
         return AnyPromise(shareAlbumP(catalog, albumId)
                               ->observeP(TalErrors::postOnError(AlbumErrors::shareError())));
       });
-  model->onOpen("albumSettingsViewModel(albumId)", "an album's name, web link and deletion",
+  model->onOpen("albumSettingsViewModel(albumId)",
+                "an album's settings: its name, web link and deletion",
                 [catalog](std::string albumId) {
                   return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId);
                 });
@@ -248,7 +249,7 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Ref<Catalog>& catalo
        count == 1
            ? fromZString("$$$/Library/Actions/AddToAlbum/AddPickerLabelSingular=^1 Photo", count)
            : fromZString("$$$/Library/Actions/AddToAlbum/AddPickerLabel=^1 Photos", count)}}));
-  model->onEvent("addToAlbum(albumId)", "puts the photos into the album",
+  model->onEvent("addToAlbum(albumId)", "adds the photos to the album",
                  [=](std::string_view albumId) {
                    return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds)
                        ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
@@ -259,7 +260,7 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Ref<Catalog>& catalo
 Ref<HxModel> TalPhotoActions::removeEventName(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(LkReactive::constantB({1}));
   model->onEvent(
-      "removeEventName(assetIds)", "takes photos out of their event",
+      "removeEventName(assetIds)", "removes photos from their event",
       [catalog](const Table& assetIds) {
         return ZuCatEvents::removeEventFromPhotosP(*catalog, assetIds)
             ->observeP(TalErrors::postOnError(

@@ -27,8 +27,8 @@ using ZuAccountService::currentUser;
 using ZuAccountService::ofCurrentUserB;
 using User = std::optional<Ref<ZuUser>>;
 
-/// Returns a model of a screen about the current user. The screen is made anew if somebody else signs
-/// in while it is open.
+/// Returns a model of a screen about the current user. The screen is made anew if somebody else
+/// signs in while it is open.
 Ref<HxModel> followingUser(Ref<HxModel> (*makeScreen)()) {
   auto model = make<HxModel>(ZuAccountService::currentUserIdB()->closingMapSwitchB(
       [makeScreen](const std::optional<std::string>&) { return makeScreen()->valueB; }));
@@ -171,7 +171,8 @@ Promise<void> selectCatalogP(const std::optional<std::string>& catalogId) {
   return canceled;
 }
 void letSelectCatalog(HxModel& model) {
-  model.onEvent("selectCatalog(libraryId)", "has that library take in what is new, or none",
+  model.onEvent("selectCatalog(libraryId)",
+                "chooses the library that new photos are imported into, or none",
                 [](std::optional<std::string> id) { return selectCatalogP(id); });
 }
 
@@ -217,11 +218,12 @@ Ref<HxModel> TalSettings::mainSettingsModel() {
 
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"title", fromZString("$$$/Settings/Title=Settings")}, {"sections", sections}}));
-  model->onOpen("loginInfo", "the account", loginInfoModel);
-  if (isForDevelopers) model->onOpen("debugSettings", "for developers", debugSettingsModel);
-  model->onOpen("importAndUpload", "what comes in by itself", importAndUploadModel);
-  model->onOpen("analytics", "whether the makers hear how the app is used", analyticsModel);
-  model->onOpen("notifications", "reminders", notificationsModel);
+  model->onOpen("loginInfo", "the account, and signing out", loginInfoModel);
+  if (isForDevelopers)
+    model->onOpen("debugSettings", "settings for developers", debugSettingsModel);
+  model->onOpen("importAndUpload", "settings for automatic import", importAndUploadModel);
+  model->onOpen("analytics", "whether usage data may be sent", analyticsModel);
+  model->onOpen("notifications", "settings for reminders", notificationsModel);
   return model;
 }
 
@@ -240,7 +242,7 @@ Ref<HxModel> TalSettings::loginInfoModel() {
                       {"dismissAfterEvent", true},
                       {"progressTitle",
                        fromZString("$$$/Settings/LoginInfo/SignOut/Progress=Signing Out")}}})})));
-  model->onOpen("logout", "signs out at once", TalZuAccountService::logoutP);
+  model->onOpen("logout", "signs out, and waits until that is done", TalZuAccountService::logoutP);
   return model;
 }
 
@@ -303,7 +305,7 @@ static Ref<HxModel> importAndUploadOfUser() {
     });
   auto model = make<HxModel>(shown);
   letSelectCatalog(*model);
-  model->onOpen("autoImportCatalog", "which library takes in what is new",
+  model->onOpen("autoImportCatalog", "for choosing the library that new photos are imported into",
                 TalSettings::autoImportCatalogModel);
   return model;
 }
@@ -352,8 +354,8 @@ Ref<HxModel> TalSettings::analyticsModel() {
       if (User user = currentUser()) TalAnalytics::setEnabledForUser(**user, isAllowed);
     };
   };
-  model->onEvent("allowSelected", "lets the makers hear how the app is used", choose(true));
-  model->onEvent("dontAllowSelected", "keeps that from them", choose(false));
+  model->onEvent("allowSelected", "allows the app to send usage data", choose(true));
+  model->onEvent("dontAllowSelected", "forbids the app to send usage data", choose(false));
   return model;
 }
 

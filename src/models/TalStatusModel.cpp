@@ -271,7 +271,7 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
                 {&Conflict::details, changeDetailsB(catalog, assetId)},
                 {&Conflict::isResolving, isResolving}}));
   model->onEvent("resolveConflict(assetId, resolveWith)",
-                 "keeps one version, \"local\" or \"server\", or both: \"fork\"",
+                 "keeps one version (\"local\" or \"server\"), or both (\"fork\")",
                  [=](const std::string& id, std::string_view resolveWith) {
                    const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
@@ -286,7 +286,7 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
 Ref<HxModel> conflictsModel(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(AssetList::assetListModelB(ZuCatCollections::collectionInfoB(
       *catalog, "zuUploadStatus", CollectionId::make({"status", "_conflict"}))));
-  model->onOpen("resolve(assetId)", "both versions of a photo, to choose from",
+  model->onOpen("resolve(assetId)", "for choosing between the versions of a photo",
                 [catalog](std::string assetId) { return resolutionModel(catalog, assetId); });
   return model;
 }
@@ -298,7 +298,7 @@ Ref<HxModel> TalStatusModel::makeConciseBarModel(const Ref<Catalog>& catalog) {
       make<HxModel>(combineB(&barOf, {{&Bar::overall, overallB(catalog)},
                                       {&Bar::ownerId, ZuCatUsers::catalogOwnerIdB(*catalog)},
                                       {&Bar::userId, catalog->zuUserId()}}));
-  model->onOpen("import", "how an import goes",
+  model->onOpen("import", "the progress of the imports",
                 [] { return TalZuImportService::makeImportStatusModel(); });
   return model;
 }
@@ -310,7 +310,7 @@ Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Ref<Catalog>& cat
                  {&Sheet::down, pairB(ZuCatSyncStatus::downloadingFromZuProgressB(*catalog))},
                  {&Sheet::up, pairB(ZuCatSyncStatus::uploadingToZuProgressB(*catalog))},
                  {&Sheet::imports, TalZuImportService::importStatusB()}}));
-  model->onOpen("conflictedPhotos", "photos that were changed here and elsewhere",
+  model->onOpen("conflictedPhotos", "lists photos with conflicting edits from two devices",
                 [catalog] { return conflictsModel(catalog); });
   return model;
 }

@@ -207,7 +207,8 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
                                 })}}));
 
   model->onOpen("libraryList", "the user's libraries, and invitations", libraryListModel);
-  model->onOpen("localNotifications(libraryId)", "the reminder to open the app",
+  model->onOpen("localNotifications(libraryId)",
+                "the notification that reminds the user to open the app",
                 TalLocalNotifications::model);
   model->onOpen("validateCatalogId(libraryId)", "whether the user may open a library",
                 [](std::string libraryId) -> AnyPromise {
@@ -215,14 +216,16 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
                   if (!user) return LkPromises::resolvedPromiseP(Outcome::data(false, "no_user"));
                   return ZuCatalogList::canAccessP(**user, libraryId);
                 });
-  model->onOpen("findCatalogToSwitchTo", "a library to open", findCatalogToSwitchToP);
-  model->onOpen("userInfo", "the user's account",
+  model->onOpen("findCatalogToSwitchTo", "returns the id of a library that the user can open",
+                findCatalogToSwitchToP);
+  model->onOpen("userInfo", "returns the data of the user's account",
                 [] { return AnyPromise(neededUser()->userInfoP()); });
-  model->onOpen("currentUserAccessToken", "for requests that the host makes itself",
+  model->onOpen("currentUserAccessToken",
+                "returns the access token, for the app's own requests to the service",
                 [] { return AnyPromise(ZuAccountService::getCurrentUserAccessTokenP()); });
 
-  model->onEvent("logoutForRelogin", "signs out, to sign in again", logoutForRelogin);
-  model->onEvent("registerDeviceToken(token)", "has push messages sent to this device",
+  model->onEvent("logoutForRelogin", "signs out a user who has to sign in again", logoutForRelogin);
+  model->onEvent("registerDeviceToken(token)", "registers this device for push messages",
                  [&state](Value token) {
                    forEachUser(state.pushToken, [&state, token](ZuUser& user) {
                      auto& platform = HxPlatformInfo::current();
@@ -235,9 +238,10 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
                          ->runUntilDone();
                    });
                  });
-  model->onEvent("saveDefaultCatalog(libraryId)", "chooses the library that the app opens",
+  model->onEvent("saveDefaultCatalog(libraryId)",
+                 "sets the library that the app opens at its start",
                  [](std::string_view libraryId) { saveDefaultCatalog(libraryId); });
-  model->onEvent("updateCatalogList", "has the lists of libraries fetched",
+  model->onEvent("updateCatalogList", "loads the lists of libraries again",
                  [&state] { forEachUser(state.reload, TalLibraryInfo::reloadLists); });
   return model;
 }
@@ -254,12 +258,14 @@ Ref<HxModel> TalZuAccountService::libraryListModel() {
     return LkPromises::resolvedPromiseP(Outcome::data(currentUser().has_value()));
   });
   model->onOpen("settings", "the app's settings", TalSettings::mainSettingsModel);
-  model->onOpen("catalogInfo(libraryId, name)", "what a library is called, and who has it",
+  model->onOpen("catalogInfo(libraryId, name)", "a library's settings: its name and users",
                 TalLibraryInfo::catalogInfoModel);
-  model->onOpen("createCatalog", "makes a library", TalLibraryInfo::createCatalogModel);
-  model->onOpen("acceptInvitation(libraryId)", "joins a library", acceptInvitationP);
-  model->onOpen("declineInvitation(libraryId)", "refuses an invitation", declineInvitationP);
-  model->onEvent("updateInvitationsNow", "has the invitations fetched", [] {
+  model->onOpen("createCatalog", "for creating a library", TalLibraryInfo::createCatalogModel);
+  model->onOpen("acceptInvitation(libraryId)", "accepts an invitation to a library",
+                acceptInvitationP);
+  model->onOpen("declineInvitation(libraryId)", "declines an invitation to a library",
+                declineInvitationP);
+  model->onEvent("updateInvitationsNow", "loads the invitations again", [] {
     if (User user = currentUser()) ZuCatalogList::requestSharedCatalogReload(**user);
   });
   return model;

@@ -106,17 +106,17 @@ void TalZuImportService::cancelImports(const std::string& catalogId) {
 Ref<HxModel> TalZuImportService::makeImportModel(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(LkReactive::constantB({Table()}));
   model->onEvent("startImport(assetUrls, albumId)",
-                 "takes in photos of the phone's library, into an album too if one is given",
+                 "imports photos of the phone, and adds them to the album if one is given",
                  [catalog](const Table& urls, std::optional<std::string> albumId) {
                    return importWorker().requestP(ImportMessages::importAssets(
                        catalog->getCatalogId(), catalog->zuUserId(), urls, {}, albumId));
                  });
-  model->onEvent("addToAlbum(albumId, assetIds)", "puts photos into an album",
+  model->onEvent("addToAlbum(albumId, assetIds)", "adds photos to an album",
                  [catalog](std::string_view albumId, const Table& ids) {
                    return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
                        ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
                  });
-  model->onEvent("memoryWarning", "lets go of what can be loaded again", [] {
+  model->onEvent("memoryWarning", "frees memory by emptying the caches", [] {
     // Caches keep objects for two generations after their last use.
     for (int i = 0; i < 3; i++) Universe::current().endGeneration();
   });
@@ -129,11 +129,11 @@ Behavior<Table> TalZuImportService::importStatusB() {
 
 Ref<HxModel> TalZuImportService::makeImportStatusModel() {
   auto model = make<HxModel>(importStatusB());
-  model->onEvent("cancelImport", "ends all imports", [] {
+  model->onEvent("cancelImport", "cancels all imports", [] {
     return importWorker().requestP(ImportMessages::cancelAllImportRequests({}));
   });
-  model->onEvent("watchForAndReportImportErrors", "tells the user of what was skipped",
-                 [shown = Weak(model.get())] {
+  model->onEvent("watchForAndReportImportErrors",
+                 "shows the user an error if an import skips files", [shown = Weak(model.get())] {
                    Event posts = importWorker().requestE(ImportMessages::getStatusCallback());
                    shown.lock()->addCloseAction([posts] { posts->close(); });
                    posts->onDataE([](std::string_view status, const Value&, const Value& record) {

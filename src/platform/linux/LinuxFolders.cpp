@@ -86,7 +86,7 @@ OwnedFolder::OwnedFolder(const std::string& folder)
   // Some network volumes don't support locks. There, the user must not start two programs.
   if (flock(folder_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
   close(folder_);
-  throw Error("Another program is at work with the data in " + folder);
+  throw Error("Another program is using the data in " + folder);
 }
 
 OwnedFolder::~OwnedFolder() { close(folder_); }

@@ -54,7 +54,7 @@ TEST_F(LinuxFoldersTest, BelongToOneProgramAtATime) {
     OwnedFolder mine(root);
     OwnedFolder other(root + "/other");
     EXPECT_EQ(errorOf([&] { OwnedFolder again(root); }),
-              "Another program is at work with the data in " + root);
+              "Another program is using the data in " + root);
   }
   EXPECT_EQ(errorOf([&] { OwnedFolder again(root); }), "no error");
 }

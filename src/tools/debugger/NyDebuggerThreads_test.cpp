@@ -461,7 +461,7 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
   EXPECT_THAT(ask(run + "print(1)+error('Oops')"), HasSubstr("interactive code:1: Oops"));
   EXPECT_THAT(ask(run + "print(2)"), HasSubstr(R"("value":"-- 1\n\n-- 2")"));
   EXPECT_THAT(ask(run + "if"), HasSubstr("interactive code:1: "));
-  EXPECT_THAT(ask(run + "%1BLua"), HasSubstr("A precompiled script isn't run"));
+  EXPECT_THAT(ask(run + "%1BLua"), HasSubstr("Precompiled scripts can't be run"));
   EXPECT_THAT(ask("/runMainThreadCode?code=a"),  // without a name, it runs on the main thread
               HasSubstr("undefined global variable a"));
   EXPECT_THAT(ask(run + "1&timeout=0"), HasSubstr("Timeout must be positive: 0"));

@@ -186,13 +186,13 @@ ScriptWarnings LkLuaDecompiler::findWarningsInLuaSource(const Script& script) {
 
 std::string LkLuaDecompiler::describe(const ScriptWarning& warning) {
   const std::string_view kind = warning.kind;
-  if (kind == "global") return "Nobody declares " + warning.name;
-  if (kind == "unusedglobal") return warning.name + " is asked for, and never used";
-  if (kind == "reqdotlua") return "A module has no ending: " + warning.name;
-  if (kind == "notequals") return "This negates before it compares; ~= is what differs";
-  if (kind == "shadow") return "The local " + warning.name + " hides another";
-  const std::string what = kind == "loop-local" ? "loop's" : std::string(kind);
-  return "The " + what + " " + warning.name + " is never read; a name that isn't needed is _";
+  if (kind == "global") return "Undeclared global " + warning.name;
+  if (kind == "unusedglobal") return warning.name + " is required, but never used";
+  if (kind == "reqdotlua") return "require takes a module's name, without .lua: " + warning.name;
+  if (kind == "notequals") return "`not a == b` means (not a) == b; use a ~= b";
+  if (kind == "shadow") return "The local " + warning.name + " hides another of this name";
+  const std::string what = kind == "loop-local" ? "loop variable" : std::string(kind);
+  return "The " + what + " " + warning.name + " is never read; name it _ if it isn't needed";
 }
 
 void LkLuaDecompiler::addTo(ModuleRegistry& registry) {

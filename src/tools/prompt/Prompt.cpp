@@ -24,7 +24,7 @@ constexpr const char* kIntroduction =
     R"(
 Here you do what the screens of a photo app do: open models, read their values,
 send them events. This is Lua 5.1; Tab completes names, Ctrl-C stops what runs,
-Ctrl-D ends the program. A first walk:
+Ctrl-D ends the program. To begin with:
 
   signUp()                            -- the next time: signIn()
   import "examples/pictures"          -- or a folder of yours
@@ -34,7 +34,7 @@ Ctrl-D ends the program. A first walk:
   photos = library:open "allPhotos"
   photo = library:open("loupe", photos.value.photos[1].id)
   photo:setCaption "My latest"
-  help(photo)                         -- what else it can do; so for each model
+  help(photo)                         -- lists all that the photo can do
 )";
 
 /// Returns whether two values look the same when they are printed. Pictures are compared by their
@@ -84,7 +84,7 @@ class Prompt::Waiting final : public PromiseResolver {
       }
       if (now() >= end_) {
         std::string values = prompt_ ? prompt_.get()->valuesNow() : "";
-        return resolvePromise(Outcome::error("Nothing came within " + Value(seconds_).toText() +
+        return resolvePromise(Outcome::error("Gave up waiting after " + Value(seconds_).toText() +
                                              " seconds" + values));
       }
       // Check again after a second at the latest: the condition may depend on something that
@@ -121,19 +121,21 @@ void Prompt::addCommands() {
   commands_ = {
       {"open(name, arguments)", "opens a model, and waits for its value",
        [this](std::string_view name, Args arguments) { return Value(openP(name, arguments)); }},
-      {"wait(what, seconds)", "waits up to 30 s for a condition",
+      {"wait(what, seconds)", "waits until a function returns true, or for a promise (up to 30 s)",
        [this](Value what, std::optional<double> seconds) { return Value(waitP(what, seconds)); }},
-      {"waitFor(model, field, seconds)", "the same until its value has the field, which it gives",
+      {"waitFor(model, field, seconds)",
+       "waits until the model's value has the field, and returns it",
        [this](Ref<PromptModel> model, std::string field, std::optional<double> seconds) {
          return Value(waitP(Value(fieldOf(model, field)), seconds));
        }},
-      {"show(value, all)", "prints it; a model also tells what changes",
+      {"show(value, all)", "prints a value (in full if all is true), and a model's later changes",
        [this](Value value, Value all) { show(value, all.isTrue()); }},
       {"save(value, path)", "writes a text, data or a picture to a file",
        [this](Value value, std::string path) { return save(value, path); }},
-      {"json(value)", "the value as a text for programs",
+      {"json(value)", "returns the value as JSON",
        [](Value value) { return Json::to_string(value); }},
-      {"help(about)", "this text, or what a model can do", [this](Value about) { help(about); }},
+      {"help(about)", "prints this text, or what a model can do",
+       [this](Value about) { help(about); }},
   };
   for (const Command& command : setup_.commands) commands_.push_back(command);
   const Command print("print(values)", "prints values as they are", [this](Args values) {
@@ -237,7 +239,7 @@ void Prompt::help(const Value& about) {
   };
   if (auto* model = about.as<PromptModel>()) {
     std::string name = nameOf(*model);
-    lines.push_back(name + ".value is its value. " + name + ":close() closes it.");
+    lines.push_back(name + ".value is the current value. " + name + ":close() closes it.");
     if (!model->events.empty()) lines.push_back("Events:");
     addMembers(name + ":", model->events);
     if (!model->models.empty())
@@ -261,7 +263,7 @@ void Prompt::help(const Value& about) {
     for (const ModelMaker& maker : setup_.makers) add(maker.usage.toText(), maker.usage.purpose);
     lines.push_back("Functions:");
     for (const Command& command : commands_) add(command.usage.toText(), command.usage.purpose);
-    add("require(name)", "a module for scripts: LkFileUtils, LkStringUtils, LkDate, Json");
+    add("require(name)", "loads a module, such as LkFileUtils, LkStringUtils, LkDate or Json");
     // The introduction comes last, so that it stays on the screen.
     std::ranges::copy(ScreenText::linesOf(kIntroduction), std::back_inserter(lines));
   }

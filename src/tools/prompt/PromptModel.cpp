@@ -20,7 +20,7 @@ std::vector<std::string> namesOf(const Table& members) {
 /// common mistake.
 Ref<PromptModel> owner(const Value& target, const std::string& name) {
   if (auto* model = target.as<PromptModel>()) return Ref(model);
-  throw Error("A colon stands before " + name + ", not a dot");
+  throw Error("Put a colon before " + name + ", not a dot");
 }
 
 /// Returns what a script gets for `model.key`: the value, or a function that sends the event.
@@ -30,10 +30,10 @@ Value member(const Ref<PromptModel>& model, const Value& key) {
   if (!model->events[name].isTable()) {
     const std::string reason = "The " + model->toText() + " has no event " + name;
     if (model->models[name].isTable())
-      throw Error(reason + "; it is a sub-model: open(\"" + name + "\")");
+      throw Error(reason + "; " + name + " is a sub-model: use open(\"" + name + "\")");
     const Value now = model->valueB()->valueNow();
     if (now.isTable() && !now.table()[key].isAbsent())
-      throw Error(reason + "; its value has " + name + ": value." + name);
+      throw Error(reason + "; " + name + " is in its value: use value." + name);
     std::vector<std::string> names = namesOf(model->events);
     names.insert(names.end(), {"value", "open", "close"});
     throw Error(reason + didYouMean(name, names));

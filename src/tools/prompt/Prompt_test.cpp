@@ -137,11 +137,12 @@ TEST_F(PromptTest, SaysWhatWouldBeRight) {
       {"album:rename()", "rename(title: string): title is missing"},
       {"album:open 'covr'", "The model albumModel has no sub-model covr; did you mean cover?"},
       {"album:open 'cover'", "cover(size: whole number): size is missing"},
-      {"album.open 'cover'", "A colon stands before open, not a dot"},
+      {"album.open 'cover'", "Put a colon before open, not a dot"},
       {"album:cover(40)",
-       "The model albumModel has no event cover; it is a sub-model: "
-       "open(\"cover\")"},
-      {"album.title", "The model albumModel has no event title; its value has title: value.title"},
+       "The model albumModel has no event cover; cover is a sub-model: "
+       "use open(\"cover\")"},
+      {"album.title",
+       "The model albumModel has no event title; title is in its value: use value.title"},
       {"wait(album)",
        "wait takes a function or a promise, such as wait(function() return x.value end)"},
       {"help 'saev'", "There is no help about saev; did you mean save?"},
@@ -154,9 +155,10 @@ TEST_F(PromptTest, SaysWhatWouldBeRight) {
 TEST_F(PromptTest, WaitsNoLongerThanItSays) {
   type({"album = open('TalAlbum.albumModel', 'Norway')"});
   double begin = world.now();
-  EXPECT_THAT(type({"wait(function() return album.value.photos > 0 end, 5)"}),
-              ElementsAre("Nothing came within 5 seconds. The values are:\nalbum.value\n  photos  "
-                          "0\n  title   Norway"));
+  EXPECT_THAT(
+      type({"wait(function() return album.value.photos > 0 end, 5)"}),
+      ElementsAre("Gave up waiting after 5 seconds. The values are:\nalbum.value\n  photos  "
+                  "0\n  title   Norway"));
   EXPECT_NEAR(world.now() - begin, 5, 0.5);
   form.colours = Colours::all;
   EXPECT_THAT(type({"icon = open 'TalAlbum.iconModel'"}), ElementsAre(HasSubstr("\x1b")));

@@ -225,8 +225,8 @@ TEST_F(ScriptEngineTest, HasWhatTheLanguageLacks) {
 
 TEST_F(ScriptEngineTest, RefusesPrecompiledChunks) {
   EXPECT_THAT(run("return loadstring(string.dump(function() end))"),
-              HasSubstr("A precompiled script isn't run"));
-  EXPECT_EQ(run("\x1bLua"), "error, A precompiled script isn't run");
+              HasSubstr("Precompiled scripts can't be run"));
+  EXPECT_EQ(run("\x1bLua"), "error, Precompiled scripts can't be run");
   EXPECT_EQ(run("return (loadstring('return 5'))(), loadstring('+')"),
             "data, 5, nil, prompt:1: unexpected symbol near '+'");
 }

@@ -64,7 +64,7 @@ int findMethod(lua_State* lua) {
   if (!value.isObject()) throw Error("A function has no fields");
   std::string name = classOf(*value.object());
   if (!Universe::current().process().modules().has(name))
-    throw Error("Scripts can do nothing with a " + name);
+    throw Error("Scripts can't use objects of the class " + name);
   pushModule(lua, name);
   lua_pushvalue(lua, 2);
   lua_rawget(lua, -2);

@@ -246,7 +246,7 @@ Values ScriptValues::readFrom(lua_State* lua, int index) {
 
 bool ScriptValues::compile(lua_State* lua, std::string_view text, const std::string& name) {
   if (text.starts_with(*LUA_SIGNATURE)) {
-    lua_pushliteral(lua, "A precompiled script isn't run");
+    lua_pushliteral(lua, "Precompiled scripts can't be run");
     return false;
   }
   // Skip a first line such as "#!/usr/bin/talvo".

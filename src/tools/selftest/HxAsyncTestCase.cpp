@@ -53,7 +53,7 @@ HxAsyncTestCase::HxAsyncTestCase(const Ref<LkLuaTestCase>& test, double timeout)
 // Steps.
 
 HxAsyncTestCase::Step& HxAsyncTestCase::lastStep() {
-  if (steps_.empty()) throw Error("There is no step as yet; waitFor adds one");
+  if (steps_.empty()) throw Error("There is no step yet; add one with waitFor");
   return steps_.back();
 }
 

@@ -70,7 +70,8 @@ TEST_F(HxAsyncTestCaseTest, FailsInWordsThatTellWhy) {
        "Result mismatch at position 2: actual data {\n\t1,\n}\nexpected data {\n\t2,\n}\n"},
       {":waitFor(countE):continueWhenValueMatches(2)",
        "Result mismatch at position 1: actual 1\nexpected 2\n"},
-      {":waitFor(countB):continueWhenValueMatches('never')", "It didn't finish within 2 seconds"},
+      {":waitFor(countB):continueWhenValueMatches('never')",
+       "The test didn't finish within 2 seconds"},
       {":waitFor(resolvedP('error', 'Oops'))",
        "promise node failed with status = error and message = Oops"},
       {":waitFor(failingE)", "reactive node from step 1 failed with message Oops"},
@@ -88,7 +89,7 @@ TEST_F(HxAsyncTestCaseTest, FailsInWordsThatTellWhy) {
       {":waitFor(function() test:notifyTestDidFail('Earlier') return countE() end):onDataE(print)",
        "Earlier"},
       {":waitFor(nil)", "CaseTest.lua:1: waitFor was given no step"},
-      {":verbose():onDataE(print)", "CaseTest.lua:1: There is no step as yet; waitFor adds one"},
+      {":verbose():onDataE(print)", "CaseTest.lua:1: There is no step yet; add one with waitFor"},
       // A promise that nobody uses makes the test fail, even if the values are right.
       {":waitFor(function() afterDelayP(9) return 'x' end):continueWhenValueMatches('data', 'x')",
        "One or more promises or promise actions were left in limbo: Failing test"},
@@ -109,7 +110,7 @@ TEST_F(HxAsyncTestCaseTest, EndsWithItsTest) {
     })");
   auto runner = make<HxLuaTestRunner>("A");
   EXPECT_THAT(outcomeOf(runner->runTest("test1")),
-              HasSubstr("It didn't finish within 0.5 seconds"));
+              HasSubstr("The test didn't finish within 0.5 seconds"));
   EXPECT_EQ(outcomeOf(runner->runTest("test2")), "data, 1");
   runner->close();
 }

@@ -37,8 +37,8 @@ TEST_F(HxLuaTestRunnerTest, TellsHowTestsEnd) {
       {"return afterDelayP(1)", "data, "},
       {"return afterDelayP(1):mapDataP(function() error('Late', 0) end)", "error, Late, "},
       {"wait(afterDelayP(1)) test:log('x') error('Then', 0)", "error, Then, x"},
-      {"test:waitForTestToFinish(2)", "error, It didn't finish within 2 seconds, "},
-      {"wait(afterDelayP(1000))", "error, It didn't finish within 30 seconds, "},
+      {"test:waitForTestToFinish(2)", "error, The test didn't finish within 2 seconds, "},
+      {"wait(afterDelayP(1000))", "error, The test didn't finish within 30 seconds, "},
       // The first notification counts.
       {"test:notifyTestDidFail('A') test:notifyTestDidSucceed()", "error, A, "},
       {"test:waitForTestToFinish(2) test:notifyTestDidSucceed() error('Oops')", "data, "},

@@ -91,7 +91,7 @@ Promise<std::string> HxZuCatalogTestSession::signUpP() {
   const std::string next = info["Location"].toText();
   const HxURI::Query answer = HxURI::parseQueryString(next.substr(next.find('?') + 1));
   auto code = answer.find("code");
-  if (code == answer.end()) co_return Outcome::error("The service gives no accounts to tests");
+  if (code == answer.end()) co_return Outcome::error("The service has no accounts for tests");
   const auto [tokens, _] = co_await LkOAuth2Impl::fetchIvqTokensP(code->second, identityUrl);
   co_await ZuAccountService::storeNewIvqCredentialsP(tokens["access_token"].toText(),
                                                      tokens["refresh_token"].toText());

@@ -44,7 +44,7 @@ void LkLuaTestCase::endAfter(double seconds) {
 double LkLuaTestCase::now() { return Universe::current().process().clock().monotonic(); }
 
 Outcome LkLuaTestCase::tooLate() const {
-  return Outcome::error("It didn't finish within " + Value(seconds_).toText() + " seconds");
+  return Outcome::error("The test didn't finish within " + Value(seconds_).toText() + " seconds");
 }
 
 /// Ends the test. Does nothing if it has ended already.

@@ -25,7 +25,7 @@ void addTestObject(Module& module) {
   method(module, "waitForTestToFinish", &Test::waitForTestToFinish);
   method(module, "notifyTestDidSucceed", &Test::notifyTestDidSucceed);
   method(module, "notifyTestDidFail", [](Ref<Test> test, std::optional<std::string> message) {
-    test->notifyTestDidFail(message.value_or("It says no more"));
+    test->notifyTestDidFail(message.value_or("The test gave no reason"));
   });
   method(module, "expectFailure", &Test::expectFailure);
   method(module, "testName", [](Ref<Test> test) { return test->testName(); });

@@ -41,7 +41,7 @@ TEST_F(SelfTestsTest, TellWhatIsWrongWithTheClock) {
   EXPECT_EQ(runTest("ClockTest", "testRunsEvenly"), "data, ");
   // The simulated clock shows 2021, and this program was built later.
   EXPECT_THAT(runTest("ClockTest", "testIsNotBehind"),
-              HasSubstr("which was before this app was made"));
+              HasSubstr("which is before this app was built"));
 }
 
 TEST_F(SelfTestsTest, CanPlayTheOtherSideOfASync) {
