@@ -46,7 +46,8 @@ Behavior<Table> smartAlbumsB(Catalog& catalog);
 /// The name of an album, or of the album of photos that the user likes. Absent if there is no such
 /// album.
 Behavior<Value> getAlbumNameB(Catalog& catalog, std::string_view albumId);
-/// Like `getAlbumNameB`, but absent for the album of photos that the user likes.
+/// The name of an album; absent if there is no such album. Unlike `getAlbumNameB`, it is also
+/// absent for the album of photos that the user likes.
 Behavior<Value> albumNameForIdB(Catalog& catalog, std::string_view albumId);
 /// Fails with "noSuchAlbum" if there is no such album.
 Promise<std::string> albumNameForIdP(Catalog& catalog, std::string albumId);

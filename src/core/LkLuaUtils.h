@@ -60,8 +60,9 @@ template <class... T>
 Values send(const Table& object, std::string_view name, const T&... values) {
   return object[name].function()(object, values...);
 }
-/// Like `send`, but logs and returns errors as `dpcall` does. Changes that the method made before
-/// it failed aren't undone.
+/// Calls the function that `object` holds under `name`, with the object itself as the first
+/// argument. If it fails, the error is logged and returned as an outcome, as `dpcall` does. Changes
+/// that the function made before it failed aren't undone.
 template <class... T>
 Outcome psend(const Table& object, std::string_view name, const T&... values) noexcept {
   return dpcall(name, [&] { return send(object, name, values...); });

@@ -1,8 +1,9 @@
 #pragma once
 
-// Takes the documents of a store into the tables of its index. It decides which table is updated
-// next, how many documents are written at once, and when a table gets its indexes. Nothing here
-// waits: the map server asks the store for documents, and knows which tables are needed.
+// Writes the documents of a store to the tables of its index. This class decides which table is
+// updated next, how many documents are written at once, and when a table gets its SQL indexes.
+// Nothing here waits: the map server reads the documents from the store, and knows which tables are
+// in use.
 //
 // Every failure raises an Error. After that, `begin` starts again from what the database contains.
 
@@ -39,7 +40,7 @@ class TableWriter {
   /// Drops all rows that aren't written yet.
   void forgetWaiting();
 
-  /// How many changes the tables are behind the positions that somebody needs.
+  /// The number of changes in the store that tables in use don't contain yet.
   int64_t changesBehind() const;
 
  private:

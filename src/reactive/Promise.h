@@ -90,9 +90,9 @@ class PromiseMethods {
 
   // Consuming the outcome.
 
-  /// Returns an action that calls `callback` with the outcome. The action must be given an owner,
-  /// such as with `attachTo`; otherwise it never runs. If the promise has already resolved, the
-  /// callback runs immediately.
+  /// Calls `callback` with the outcome, immediately if the promise has already resolved. Otherwise
+  /// the returned action must be given an owner, such as with `attachTo`; without one, the callback
+  /// is never called.
   template <TakesOutcomeOf<T...> F>
   [[nodiscard]] Ref<LkPromiseAction> whenResolvedDo(F callback) const {
     Ref<LkPromiseAction> action = make<detail::CallbackAction<F>>(std::move(callback));

@@ -103,8 +103,8 @@ class ZuDocStoreImp final : public Closeable {
   static Row readRow(const HxSQLiteStatement& row);
   /// Finds a stored document. Raises an Error if it has another type than `docType`.
   std::optional<Row> findRow(std::string_view docId, std::optional<std::string_view> docType = {});
-  /// Finds a stored document that may be damaged. Deletes what can't be read of it, since the
-  /// service will send that again.
+  /// Finds a stored document that may be damaged. Deletes its unreadable parts, since the service
+  /// will send them again.
   std::optional<Row> findWhatIsWhole(std::string_view docId);
   void insert(std::string_view docId, std::string_view docType, const Value& serverValue,
               const Table& localOverlay);
