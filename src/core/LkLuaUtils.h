@@ -32,8 +32,8 @@ V assertf(V value, std::string_view format, const T&... values) {
   throw Error(sizeof...(T) ? formatText(format, values...) : std::string(format));
 }
 
-/// Like `assertf`, but also prints the message and a stack trace to the console before it raises
-/// the Error.
+/// Returns the value if it is neither absent nor false. Otherwise prints the message and a stack
+/// trace to the console, and raises an Error with the message.
 template <class V, class... T>
 V assertft(V value, std::string_view format, const T&... values) {
   if (detail::isTrue(value)) return value;

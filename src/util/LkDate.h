@@ -22,7 +22,8 @@ namespace talvo::LkDate {
 // The current time.
 
 double timeNow();
-/// For measuring durations, since it never goes backwards.
+/// Returns a time in seconds that is only useful for measuring durations. It never goes backwards,
+/// as the clock may.
 double timeNowForAnimation();
 double timeIntervalSinceAppLaunch();
 

@@ -66,7 +66,8 @@ struct Report {
 /// Creates a report, which takes 15 seconds.
 Report generateHtmlReportP(std::string_view appName);
 
-/// Loads a module on the log's worker. The module can add handlers for further requests.
+/// Loads a module on the log's worker. The module can add handlers for further requests, which
+/// `makeEnhancedRequestP` sends. Resolves with true.
 Promise<bool> registerDiagnosticUtilityP(std::string_view moduleName);
 /// Sends a request to a module that `registerDiagnosticUtilityP` has loaded. Resolves with false if
 /// no module handles this message.
