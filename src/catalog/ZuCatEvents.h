@@ -13,7 +13,7 @@ using EventGrouping::kEventCoalesceThreshold;
 /// Splits a collection's id into its kind and fields.
 inline CollectionId decodeId(std::string_view id) { return CollectionId(id); }
 
-/// Raises an Error for an empty name.
+/// Gives photos the name of an event. Raises an Error for an empty name.
 Running<void> attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
                                    std::string_view eventName);
 Running<void> removeEventFromPhotosP(Catalog& catalog, const Table& photoIds);

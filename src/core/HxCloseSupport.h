@@ -81,7 +81,7 @@ class Closeable : public Object {
   /// Keeps `object` alive until this object is destroyed, or until `dropKept` is called with the
   /// returned ticket.
   uint32_t keep(Ref<Closeable> object) { return keep(std::move(object), false); }
-  /// Like `keep`, but also closes `object` when this object closes.
+  /// Keeps `object` alive as `keep` does, and also closes it when this object closes.
   uint32_t keepAndClose(Ref<Closeable> object) { return keep(std::move(object), true); }
   /// Releases the object that `keep` or `keepAndClose` returned this ticket for.
   void dropKept(uint32_t ticket);

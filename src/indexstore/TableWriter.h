@@ -33,9 +33,10 @@ class TableWriter {
   /// Writes the rows of all documents that were taken. Returns the tables whose rows have changed;
   /// changes in `niceToHave` fields don't count.
   TableNames write();
-  /// Whether a table that was filled without indexes has all its rows, and needs its indexes now.
+  /// Whether any table has all its rows, but not yet its SQL indexes.
   bool lacksIndexes() const;
-  /// Creates one missing index of such a table. Returns true once the table has all of them.
+  /// Creates one missing SQL index of a table that has all its rows. Returns true once the table
+  /// has all of its indexes.
   bool makeIndex();
   /// Drops all rows that aren't written yet.
   void forgetWaiting();

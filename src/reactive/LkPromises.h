@@ -87,7 +87,7 @@ struct ResolverLink {
 /// length, and absent elements are included. Otherwise the list ends at its first absent element.
 template <Callback F>
 Promise<bool> allP(F fn, Value list, double limit = 1);
-/// Like `allP`, but resolves with a list of the results.
+/// Calls `fn` for each element of a list, as `allP` does, and resolves with a list of the results.
 template <Callback F>
 Promise<Table> mapArrayP(F fn, Value list, double limit = 1);
 
@@ -101,7 +101,8 @@ template <Callback F>
 AnyPromise callP(F fn, Values arguments) {
   return argTupleP(std::move(arguments))->mapDataP_new(std::move(fn));
 }
-/// Like the other `callP`, for a function that a promise brings.
+/// Waits for the function that the promise `fn` resolves with, and for the arguments. Then calls
+/// the function with their data.
 AnyPromise callP(const AnyPromise& fn, const Values& arguments);
 /// Returns a version of `fn` that also accepts promises as arguments: `liftP(add)(widthP, 7)`.
 template <Callback F>

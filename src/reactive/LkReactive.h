@@ -131,7 +131,8 @@ class Node : public GraphNode {
   Event filterE(NodeFunction predicate);
   /// Returns an event that sends the values but not the errors.
   Event skipErrorsE();
-  /// Like `mapE`, but the function also gets errors, and it can return an Outcome.
+  /// Returns an event that sends the results of calling `function` with each value and each error.
+  /// The function can return an Outcome.
   Event rawMapE(StatusFunction function);
 
   /// Returns a behaviour that holds the last value or error that this node has sent. It starts with
