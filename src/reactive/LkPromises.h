@@ -129,8 +129,8 @@ bool runUntilDoneIsEmpty(const std::function<void(std::string_view)>& report = n
 /// The number of actions that were created and dropped without ever having an owner. In debug mode,
 /// promises that were never used are counted too.
 size_t DEBUG_getLimboCount();
-/// Calls `fn` with the arguments and returns its result. Actions and promises that are dropped unused
-/// meanwhile are neither counted nor reported to the console.
+/// Calls `fn` with the arguments and returns its result. Actions and promises that are dropped
+/// unused meanwhile are neither counted nor reported to the console.
 template <class F, class... A>
 std::invoke_result_t<F, A...> suspendLimbo(F&& fn, A&&... arguments);
 

@@ -65,7 +65,7 @@ class ZuDocStoreImp final : public Closeable {
   void resolveConflict(std::string_view docType, std::string_view docId, int64_t changeCounter,
                        std::string_view resolveWith, const Table& overlay = {});
 
-  /// The number that the next write will take; 1 for a new store.
+  /// The change number that the next write will get; 1 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter(); }
   Behavior<int64_t> addDocChangeCounterRequest() { return currentChangeCounterB_->relayB(); }
   /// For the store's index; see FileLineage.h.

@@ -56,7 +56,7 @@ class HxDocStoreImp final : public Closeable {
   /// ...}, in one transaction.
   void quietlyDeleteSlots(const Table& slots);
 
-  /// The number that the last write took; 0 for a new store.
+  /// The change number of the last write; 0 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter() - 1; }
   Behavior<int64_t> docChangeCounterB() { return docChangeCounterB_->relayB(); }
   /// For the store's index; see FileLineage.h.
