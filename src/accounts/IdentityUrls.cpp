@@ -10,7 +10,8 @@ namespace talvo {
 
 namespace {
 
-/// Returns whether nobody on the way can read what is sent to this URL.
+/// Returns whether requests to this URL can't be read on the way: they are encrypted, or never
+/// leave this machine.
 bool isPrivate(std::string_view url) {
   const std::string origin = originOf(url);
   return origin.starts_with("https:") || (!origin.empty() && isLocalHost(NyUri(origin).host()));

@@ -75,7 +75,8 @@ class Keychain {
   LkKeychainManager& entries_ = Universe::current().process().use<LkKeychainManager>();
 };
 
-/// Of the process: its worker may begin anew while somebody signs in.
+/// Records for the whole process that the keychain's worker has started once. If it starts again
+/// later, a user may be signing in, whose new secrets must not be removed.
 struct Start {
   std::atomic_flag isOver;
 };

@@ -18,8 +18,8 @@ Promise<std::optional<std::string>> readP(std::string_view key);
 Running<void> writeP(std::string_view key, std::string_view value);
 Running<void> deleteP(std::string_view key);
 
-/// Begins the worker. At the app's start it forgets users who aren't signed in: a kill during a
-/// sign-in or sign-out has left them there.
+/// Starts the keychain's worker thread. Its first start in a process also deletes the secrets of
+/// users who aren't signed in, which remain if the app is killed during a sign-in or sign-out.
 void start();
 
 void addWorkerTo(ModuleRegistry& registry);

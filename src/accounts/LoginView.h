@@ -15,8 +15,8 @@ namespace talvo {
 
 class LoginView : public Counted {
  public:
-  /// Shows a page of the app, by the name of its file. Its text contains the app's secret, so it
-  /// must not be stored or sent.
+  /// Shows one of the app's own pages. `fileName` is its name, and `html` its text. The text
+  /// contains the app's client secret, so it must not be stored or sent.
   virtual void setTranslatedHtmlContent(const std::string& fileName, const std::string& html) = 0;
   virtual void loadUrl(const std::string& url) = 0;
   /// Runs a script in the page that is shown.

@@ -52,9 +52,8 @@ struct ServiceAnswer : Outcome {
   /// Whether the request is refused however often it is sent. This excludes a service that is busy,
   /// and a user who has to sign in.
   bool isRefusal() const;
-  /// Whether the request should not be sent again before somebody has changed its contents. This is
-  /// a refusal by the service itself, for another reason than that the user may not write at the
-  /// moment.
+  /// Whether sending the same request again is useless until its contents have changed. True if the
+  /// service itself has refused it, unless the reason is that the user may not write at the moment.
   bool isLastingRefusal() const;
 };
 

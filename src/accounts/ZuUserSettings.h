@@ -19,9 +19,9 @@ Behavior<Value> vantrelOptInB(ZuUser& user);
 Promise<Value> vantrelOptInP(ZuUser& user);
 Running<void> setVantrelOptInP(ZuUser& user, std::optional<bool> isIn);
 
-/// With how many people the user may share a catalog.
+/// The number of people with whom the user may share a catalog.
 Promise<int64_t> collaboratorLimitP(ZuUser& user);
-/// After how many days without use the app reminds the user to import photos.
+/// The number of days without use after which the app reminds the user to import photos.
 Promise<int64_t> daysToNotifyLocallyWithoutAppLaunchP(ZuUser& user);
 
 /// How many of a catalog's documents have been downloaded. This device has one count, and the

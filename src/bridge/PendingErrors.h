@@ -49,7 +49,7 @@ Ref<HxModel> model(HxWorkerThread& queue);
 template <HxWorkerThread& (*queue)()>
 struct ErrorsOf {
   static void post(const PendingError& error) { PendingErrors::post(queue(), error); }
-  /// For when somebody else uses the device.
+  /// Removes all errors from the queue. Called when another user signs in on this device.
   static void removeAll() { PendingErrors::removeAll(queue()); }
   static void postMessage(const std::string& text) { post({.message = text}); }
   /// Returns a callback for `observeP`, which posts `error` if the promise fails.

@@ -16,7 +16,7 @@
 
 namespace talvo::HxActivity {
 
-/// Returns the day to which an event with this date belongs.
+/// A function that returns the day to which an event with this date belongs.
 using DayOf = std::function<std::string(const std::string& date)>;
 /// Returns the day of a date in the device's time zone.
 std::string localDayOf(const std::string& date);

@@ -8,8 +8,8 @@
 
 namespace talvo {
 
-/// Returns a behaviour of what `read` makes of the query's rows. `read` gets std::nullopt until the
-/// index has answered. Closing the result closes the query.
+/// Returns a behaviour that holds the result of calling `read` with the query's rows. `read` gets
+/// std::nullopt until the index has answered. Closing the behaviour closes the query.
 template <class... T, class F>
 Behavior<T...> mapRowsB(const Behavior<Rows>& query, F read) {
   return Behavior<T...>(AnyBehavior(query->get()->closingMapB([read](Value answer) {

@@ -22,7 +22,7 @@ struct PhotoScope {
 
 class PhotoQuery {
  public:
-  /// The table is one of the index, with the photo's id in the column `docId`.
+  /// `table` is a table of the index that has the photo's id in the column `docId`.
   PhotoQuery(std::string_view columns, std::string_view table);
 
   /// Adds the value of a "?" in `columns`. Has to be called before `where`.

@@ -33,20 +33,21 @@ Running<void> removeAssetsFromAlbumP(Catalog& catalog, std::string_view albumId,
 
 // The following are lists of albums. Each album is a record with an `id` and a `name`.
 
-/// Sorted by the last change of the album, its photos or its web link, latest first. The time of
-/// this change is in the field `updateTimeStamp`.
+/// All albums, sorted by the last change of the album, its photos or its web link, latest first.
+/// The time of this change is in the field `updateTimeStamp`.
 Behavior<Table> albumsDateSortedB(Catalog& catalog);
-/// Sorted by the date of the latest photo in each album, latest first. This date is in the field
-/// `captureDate`.
+/// All albums, sorted by the date of the latest photo in each, latest first. This date is in the
+/// field `captureDate`.
 Behavior<Table> albumsCaptureDateSortedB(Catalog& catalog);
 Promise<Table> albumsP(Catalog& catalog);
-/// Has one element: the album of the photos that the user likes.
+/// A list with one album: that of the photos that the user likes.
 Behavior<Table> smartAlbumsB(Catalog& catalog);
 
 /// The name of an album, or of the album of photos that the user likes. Absent if there is no such
 /// album.
 Behavior<Value> getAlbumNameB(Catalog& catalog, std::string_view albumId);
-/// Like `getAlbumNameB`, but absent for the album of photos that the user likes.
+/// The name of an album; absent if there is no such album. Unlike `getAlbumNameB`, it is also
+/// absent for the album of photos that the user likes.
 Behavior<Value> albumNameForIdB(Catalog& catalog, std::string_view albumId);
 /// Fails with "noSuchAlbum" if there is no such album.
 Promise<std::string> albumNameForIdP(Catalog& catalog, std::string albumId);

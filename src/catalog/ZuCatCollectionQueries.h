@@ -75,10 +75,11 @@ class Builder {
 
   // The number of all photos in the view. Views by tags count their tags instead.
 
-  /// Unknown until the index has answered.
+  /// The number of photos in the view, or of tags in a view by tags. Unknown until the index has
+  /// answered.
   Behavior<Value> queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const;
   Promise<int64_t> queryCollectionCountP(Catalog& catalog, const PhotoScope& scope) const;
-  /// Whether there is at least one. Absent until the index has answered.
+  /// Whether the view has any photos. Absent until the index has answered.
   Behavior<Value> queryHasAnyItemsB(Catalog& catalog, const PhotoScope& scope) const;
   Promise<bool> queryHasAnyItemsP(Catalog& catalog, const PhotoScope& scope) const;
 

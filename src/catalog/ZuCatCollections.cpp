@@ -28,7 +28,7 @@ Promise<Table> infoP(const Promise<Rows>& rows, CollectionInfos infos) {
   return rows->mapDataP([infos](Rows rows) mutable { return infos(rows); });
 }
 
-/// For a list of photos that isn't a collection of a view.
+/// Returns the converter for a list of photos that isn't a collection of a view.
 CollectionInfos infosOf(const char* name) {
   return CollectionInfos({{"name", name}, {"displayDate", true}});
 }

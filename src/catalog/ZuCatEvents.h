@@ -13,7 +13,7 @@ using EventGrouping::kEventCoalesceThreshold;
 /// Splits a collection's id into its kind and fields.
 inline CollectionId decodeId(std::string_view id) { return CollectionId(id); }
 
-/// Raises an Error for an empty name.
+/// Gives photos the name of an event. Raises an Error for an empty name.
 Running<void> attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
                                    std::string_view eventName);
 Running<void> removeEventFromPhotosP(Catalog& catalog, const Table& photoIds);
@@ -24,7 +24,8 @@ Running<void> renameEventP(Catalog& catalog, std::string_view newEventName, cons
 /// date or event views, latest first. Looks in the whole catalog or in one album.
 Promise<Table> nearbyEventsP(Catalog& catalog, std::string_view collectionId,
                              std::string_view albumId = {}, size_t limit = 4);
-/// Like `nearbyEventsP`, but follows all changes. Absent until the index has answered.
+/// The names that `nearbyEventsP` resolves with, kept up to date. Absent until the index has
+/// answered.
 Behavior<Value> nearbyEventsB(Catalog& catalog, std::string_view collectionId,
                               std::string_view albumId = {}, size_t limit = 4);
 

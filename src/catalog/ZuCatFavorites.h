@@ -17,7 +17,8 @@ Running<void> toggleMyFavorite(Catalog& catalog, std::string_view photoId);
 Running<void> setMyFavoriteP(Catalog& catalog, std::string_view photoId, bool isOne);
 
 Behavior<std::string> myFlagStatusB(Catalog& catalog, std::string_view photoId);
-/// Raises an Error for an unknown flag.
+/// Sets the user's flag of a photo: "pick", "reject" or "unflagged". Raises an Error for any other
+/// flag.
 Running<void> setMyFlagP(Catalog& catalog, std::string_view photoId, std::string_view flag);
 
 }  // namespace talvo::ZuCatFavorites

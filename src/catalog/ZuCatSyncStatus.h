@@ -8,7 +8,7 @@
 namespace talvo::ZuCatSyncStatus {
 
 void setSyncEnabled(Catalog& catalog, bool isEnabled);
-/// False until the sync worker answers.
+/// Whether this catalog is being kept in sync. False until the sync worker answers.
 Behavior<bool> syncEnabledB(Catalog& catalog);
 /// The stack trace of the call that has switched sync off; empty while it is on.
 std::string syncDisabledBy(Catalog& catalog);
@@ -24,7 +24,7 @@ Behavior<Value> isDownloadingFromZuB(Catalog& catalog);
 /// The progress from 0 to 1, and the number of all items; or false if there is no progress to show.
 Behavior<Value, Value> downloadingFromZuProgressB(Catalog& catalog);
 Behavior<Value, Value> uploadingToZuProgressB(Catalog& catalog);
-/// False while this device downloads the catalog for the first time.
+/// Whether this device has downloaded the whole catalog at least once.
 Behavior<bool> hasCompletedInitialSyncB(Catalog& catalog);
 
 /// The most important thing about uploads that the user should know, and the number of photos that

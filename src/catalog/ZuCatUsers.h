@@ -36,8 +36,8 @@ Running<void> inviteUserP(Catalog& catalog, std::string_view email);
 /// then also deleted from this device, as soon as the service has agreed. It isn't deleted if it
 /// has data that the service doesn't have yet and that other users of this device may have made.
 Running<void> removeUserP(Catalog& catalog, std::string_view email);
-/// Like `removeUserP`, but without checking who the owner is. For somebody who surely isn't the
-/// owner, such as a user who declines an invitation.
+/// Removes a user from the catalog without first checking that it isn't the owner. Only for users
+/// who surely aren't the owner, such as one who declines an invitation.
 Running<void> removeUserP_knownNonOwner(Catalog& catalog, std::string_view email);
 
 Running<void> renameCatalogP(Catalog& catalog, std::string_view name);

@@ -36,8 +36,9 @@ class ZuDevelopSession final : public Closeable {
     Ref<DataBlob> highDpiThumbnail;
     std::optional<double> croppedWidth = {};
     std::optional<double> croppedHeight = {};
-    /// Set if the renditions are too small, because the editor had no larger source. The service
-    /// then makes them from the original, in these sizes.
+    /// The sizes of the renditions that the photo needs. Set this if the given renditions are too
+    /// small, because the editor had no larger source. The service then makes them from the
+    /// original.
     struct Wanted {
       double thumbnailWidth;
       double thumbnailHeight;

@@ -17,7 +17,8 @@ namespace talvo {
 /// Error if the format is malformed or needs another kind of value.
 std::string formatValues(std::string_view format, Args values);
 
-/// Like `formatValues`, with the values as separate arguments.
+/// Returns the format with the values filled in. Raises an Error if the format is malformed or
+/// needs another kind of value.
 template <class... T>
 std::string formatText(std::string_view format, const T&... values) {
   return formatValues(format, Values{Value(values)...});

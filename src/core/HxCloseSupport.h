@@ -41,8 +41,8 @@ void mustCloseAtThreadTermination(Closeable* object);
 /// Closes the objects that were dropped without being closed. Returns false if there were none.
 /// Each idle step does this too.
 bool processGCQueue();
-/// For whoever looks into what closes what: called with each object that is put on the thread's
-/// close queue, and with null for an action. Without a function it ends.
+/// For debugging: sets a callback that gets each object that is put on the thread's close queue,
+/// and null for each action. An empty function removes the callback.
 void _debug_setEnqueueHook(std::function<void(const Closeable* object)> hook);
 
 /// Returns the reference that a map holds under a key, or an empty one. If the object has closed,
@@ -81,7 +81,7 @@ class Closeable : public Object {
   /// Keeps `object` alive until this object is destroyed, or until `dropKept` is called with the
   /// returned ticket.
   uint32_t keep(Ref<Closeable> object) { return keep(std::move(object), false); }
-  /// Like `keep`, but also closes `object` when this object closes.
+  /// Keeps `object` alive as `keep` does, and also closes it when this object closes.
   uint32_t keepAndClose(Ref<Closeable> object) { return keep(std::move(object), true); }
   /// Releases the object that `keep` or `keepAndClose` returned this ticket for.
   void dropKept(uint32_t ticket);
@@ -105,8 +105,9 @@ class Closeable : public Object {
   /// been referenced again through a weak reference by then. Any that are still open when their
   /// thread ends are closed then. In debug mode the console reports each of these cases.
   void mustClose();
-  /// Like `mustClose`, but for an object that many share and that nobody has to close: the console
-  /// reports nothing.
+  /// Called in the constructor of a class whose objects are shared and closed by nobody in
+  /// particular. An object closes by itself after its last reference has gone, as described at
+  /// `mustClose`, but nothing is reported on the console.
   void closeWhenUnused();
   /// Returns whether losing the last reference closes this object at the next idle step (see
   /// `mustClose`) instead of destroying it right away.

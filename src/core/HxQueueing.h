@@ -46,8 +46,8 @@ class Queue {
   Order order_;
 };
 
-/// Returns the value with the highest priority first. Values of equal priority come in no
-/// particular order.
+/// A queue that returns the value with the highest priority first. Values of equal priority come in
+/// no particular order.
 template <class T>
 class PriorityQueue {
  public:

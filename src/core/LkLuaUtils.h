@@ -32,8 +32,8 @@ V assertf(V value, std::string_view format, const T&... values) {
   throw Error(sizeof...(T) ? formatText(format, values...) : std::string(format));
 }
 
-/// Like `assertf`, but also prints the message and a stack trace to the console before it raises
-/// the Error.
+/// Returns the value if it is neither absent nor false. Otherwise prints the message and a stack
+/// trace to the console, and raises an Error with the message.
 template <class V, class... T>
 V assertft(V value, std::string_view format, const T&... values) {
   if (detail::isTrue(value)) return value;
@@ -60,8 +60,9 @@ template <class... T>
 Values send(const Table& object, std::string_view name, const T&... values) {
   return object[name].function()(object, values...);
 }
-/// Like `send`, but logs and returns errors as `dpcall` does. Changes that the method made before
-/// it failed aren't undone.
+/// Calls the function that `object` holds under `name`, with the object itself as the first
+/// argument. If it fails, the error is logged and returned as an outcome, as `dpcall` does. Changes
+/// that the function made before it failed aren't undone.
 template <class... T>
 Outcome psend(const Table& object, std::string_view name, const T&... values) noexcept {
   return dpcall(name, [&] { return send(object, name, values...); });

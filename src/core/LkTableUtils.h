@@ -29,7 +29,8 @@ Table mapArrayToSet(const std::function<Value(const Value&)>& fn, const Table& l
 /// Returns a table's value under a key. Returns an absent value if `value` isn't a table. The
 /// unknown value has an unknown field under every text key.
 Value derefOpt(const Value& value, const Value& key);
-/// Follows several keys one after another: `derefOpt(answer, "links", "self", "href")`.
+/// Returns a value deep inside nested tables, by one key for each level: `derefOpt(answer, "links",
+/// "self", "href")`. Returns an absent value if any of the keys is missing.
 template <class... Keys>
 Value derefOpt(const Value& value, const Value& key, const Keys&... more) {
   return derefOpt(derefOpt(value, key), more...);

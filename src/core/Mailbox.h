@@ -36,8 +36,8 @@ struct alignas(64) Message {
     response,
     release,  ///< the worker's last client has left
   };
-  /// Of a response: `update` if more responses may follow, `done` for the last one, `orphaned` if
-  /// nobody could answer the request.
+  /// The status of a response: `update` if more responses may follow, `done` for the last one,
+  /// `orphaned` if nobody could answer the request.
   enum class Status : uint8_t { update, done, orphaned };
 
   Message() = default;

@@ -81,7 +81,8 @@ class PlainValues {
   /// nor an LkImage, and for tables nested deeper than 100 levels (which includes a table that
   /// contains itself).
   explicit PlainValues(Args values) : PlainValues("", values) {}
-  /// Like the constructor, but adds a name, which messages use. The name isn't counted as a value.
+  /// Copies the values, as the constructor does, and adds a name for use in messages. The name
+  /// isn't counted as a value.
   static PlainValues named(std::string_view name, Args values = {}) { return {name, values}; }
 
   std::string_view name() const noexcept;

@@ -119,7 +119,8 @@ class Table {
   static Table list(std::initializer_list<Value> values) {
     return list(Args(values.begin(), values.size()));
   }
-  /// Like `list`, but moves the values out of the span instead of copying them.
+  /// Returns a table with the values under the keys 1 to n. The values are moved out of the span,
+  /// not copied.
   static Table takeList(std::span<Value> values);
   /// Returns a table made from alternating text keys and values, which are moved out of the span.
   /// If a key occurs twice, the last value is used.

@@ -45,7 +45,8 @@ class LkDatabase final : public Closeable {
   std::optional<Table> exec(std::string_view sql, const T&... values) {
     return run("exec %s", sql, &HxSQLiteStatement::runToCompletion, values...);
   }
-  /// Like `exec`, for SQL that runs only once: the prepared statement isn't kept.
+  /// Runs the statement and returns its first row, like `exec`, but doesn't keep the prepared
+  /// statement. For SQL that runs only once.
   template <class... T>
   std::optional<Table> execOnce(std::string_view sql, const T&... values) {
     log_.info("execOnce %s", sql);

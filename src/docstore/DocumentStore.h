@@ -56,7 +56,8 @@ class DocumentStore : public Closeable {
   /// value of the field. The behaviour has no value while the document is empty.
   Behavior<Value, bool> fieldValueB(std::string_view docType, std::string_view docId,
                                     std::string_view fieldPath);
-  /// Stores the value that the service has now.
+  /// Stores the value that the service now has for a document. Local edits that the service doesn't
+  /// have yet remain.
   virtual Running<void> setServerValueP(std::string_view docType, std::string_view docId,
                                         const Table& value, const Table& options = {}) = 0;
   /// Stores the service's values of several documents, each {docType = ..., docId = ..., value =

@@ -1,8 +1,8 @@
 #pragma once
 
-// Detects that a store's file was replaced by a backup. Whoever follows the store, such as its
-// index, then knows changes that the file has lost. The store will give the numbers of these
-// changes to others.
+// Detects that a store's file was replaced by a backup. A follower of the store, such as its index,
+// has then seen changes that the file no longer contains. Later changes will get the same numbers,
+// so the follower has to compare itself with the file.
 //
 // For this, the file keeps the number of the first change after it was opened, until the follower
 // has compared itself with the file. A follower that has seen this number or a later one before the

@@ -20,7 +20,8 @@ class StoreOpener {
   StoreOpener(std::string log, const std::string& place)
       : StoreOpener(std::move(log), "documents in " + place,
                     [place] { return make<Store>(place); }) {}
-  /// For a store that `make` creates. `what` names the store in messages.
+  /// `make` creates the store. `log` is the name of the log for failures, and `what` names the
+  /// store in messages.
   StoreOpener(std::string log, std::string what, std::function<Ref<Store>()> make)
       : log_(std::move(log)), what_(std::move(what)), make_(std::move(make)) {
     open();

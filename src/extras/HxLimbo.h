@@ -26,8 +26,8 @@ void removeFromLimbo(const Object* object);
 
 /// Processes the innermost pool now: passes its objects to their handlers.
 void processCurrentLimboPool(bool hasEnded);
-/// Processes the thread's own pool, if that is the innermost one. Otherwise does nothing and
-/// returns false.
+/// Passes the objects in the thread's own pool to their handlers. Returns false, without doing
+/// anything, if a scope of `withPoolDo` is open.
 bool processLimboPoolIfRoot();
 
 /// Calls `fn` in a scope with its own pool. Returns what `fn` returns, or throws what it throws.

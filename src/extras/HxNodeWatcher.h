@@ -33,7 +33,8 @@ class HxNodeWatcher {
   bool isNode(const Value& value) { return getNodeKind(value).value_or(false) != false; }
   std::optional<Value> getNodeKind(const Value& value) { return kinds_.find(value); }
 
-  /// Begins to look for bursts, if that is switched on. The first node does so too.
+  /// Starts looking for code that creates too many nodes, if `debugNodeBursts` is set. The first
+  /// call of `watchNode` does this too.
   void spinUpNodeWatcher();
 
  private:

@@ -94,8 +94,8 @@ requires(std::tuple_size_v<ParametersOf<F>> == 1) auto makeSingletonMemberFn(F m
     return Parameter<std::remove_cvref_t<ResultOf<F>>>::read(value);
   };
 }
-/// Like `makeSingletonMemberFn`, for members that are events or behaviours. Each caller gets a
-/// relay, which it may close.
+/// Adds a member that is an event or a behaviour to objects of another class; see
+/// `makeSingletonMemberFn`. Each caller gets a relay of its own, which it may close.
 template <class F>
 auto makeSingletonMemberFnE(F make, std::string name) {
   return [member = makeSingletonMemberFn(std::move(make), std::move(name))](auto& object) {

@@ -1,7 +1,8 @@
 #pragma once
 
-// Where code that makes objects tells of each. Nobody listens: whoever suspects a leak has this
-// call LkLeaksImp::registerObject for a while, which counts them.
+// A hook for finding leaks: code that creates objects can report each of them here. By default this
+// does nothing. To look for a leak, let this function call LkLeaksImp::registerObject for a while,
+// which counts the objects.
 
 #include <string_view>
 

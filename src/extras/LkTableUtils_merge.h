@@ -20,13 +20,14 @@ namespace talvo::LkTableUtils {
 /// The keys that lead from the top to the values that are being merged.
 using Path = std::vector<Value>;
 
-/// Merges the three values of one key. The caller has added this key to `path`.
+/// A function that merges the three values of one key. The caller has added this key to `path`.
 using ValueMerge =
     std::function<Value(Path& path, const Value& base, const Value& a, const Value& b)>;
-/// Merges three tables. If the result is absent, the table is left out of the one that contains it.
+/// A function that merges three tables. If the result is absent, the table is left out of the one
+/// that contains it.
 using Algorithm = std::function<Value(Path& path, const Value& base, const Value& a, const Value& b,
                                       const ValueMerge& valueMerge)>;
-/// Returns the algorithm that merges the three tables at this path.
+/// A function that chooses the algorithm for merging the three tables at this path.
 using Chooser =
     std::function<Algorithm(const Path& path, const Value& base, const Value& a, const Value& b)>;
 

@@ -61,12 +61,13 @@ class Factory {
     auto* proxy = value.as<UserdataProxy>();
     return proxy && proxy->descriptor == descriptor_ ? Ref(proxy) : nullptr;
   }
-  /// Like `test`, but raises an Error for any other value.
+  /// Returns the object if it is of this kind. Raises an Error for any other value.
   Ref<UserdataProxy> check(const Value& value) const {
     if (auto proxy = test(value)) return proxy;
     throw Error(descriptor_->name + " expected, got " + value.toText());
   }
-  /// Like `check`, but returns null for an absent value.
+  /// Returns the object if it is of this kind, or null for an absent value. Raises an Error for any
+  /// other value.
   Ref<UserdataProxy> opt(const Value& value) const {
     return value.isAbsent() ? nullptr : check(value);
   }

@@ -17,9 +17,9 @@ namespace LkJpegDecodeServiceEPInit {
 inline constexpr const char* kWorker = "LkJpegDecodeServiceEPInit";
 /// Decodes a JPEG; see LkJpegDecodeService::decode. Fails if the bytes can't be decoded.
 inline constexpr Ask<Ref<LkImage>(Value data, std::optional<double> size)> decode{"decode"};
+using MadeRenditions = Promise<Ref<DataBlob>, Ref<DataBlob>, Ref<DataBlob>>;
 /// Makes the renditions thumbnail, thumbnail2x and preview of a photo or video again, from the
 /// original file at `path` and the record `develop` of the document.
-using MadeRenditions = Promise<Ref<DataBlob>, Ref<DataBlob>, Ref<DataBlob>>;
 inline constexpr Ask<MadeRenditions(std::string path, bool isVideo, Table develop)> makeRenditions{
     "makeRenditions"};
 

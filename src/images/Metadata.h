@@ -38,9 +38,9 @@ struct Changes {
 std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
                   const Changes& changes);
 
+using Properties = std::map<std::string, std::string, std::less<>>;
 /// Returns the properties of an XMP text by name, such as "talvo:Exposure". Raises an Error if the
 /// text isn't XMP.
-using Properties = std::map<std::string, std::string, std::less<>>;
 Properties readXmp(std::string_view xmp);
 /// Returns an XMP text with the properties. Their names have to begin with "talvo:".
 std::string writeXmp(const Properties& properties);

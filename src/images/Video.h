@@ -12,8 +12,8 @@
 namespace talvo {
 
 struct Video {
-  /// Reads bytes of the file from the offset `place` on into `room`. Returns how many, and 0 at the
-  /// end of the file.
+  /// A callback that reads bytes of the file into `room`, beginning at the offset `place`. It
+  /// returns the number of bytes that it has read, and 0 at the end of the file.
   using ReadAt = std::function<size_t(uint64_t place, std::span<char> room)>;
   /// Reads a video file, whose length in bytes is `size`. Raises an Error if the file isn't a video
   /// that can be read. Passes on whatever `read` raises.

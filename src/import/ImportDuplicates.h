@@ -8,9 +8,10 @@
 
 namespace talvo::ImportDuplicates {
 
-/// Resolves with the id of the asset that has the item's original, or with false. If this asset has
-/// lost its original, the second value is "originalLost". Automatic import also finds photos that
-/// it has imported before and that were deleted since; their id isn't that of an asset.
+/// Checks whether the catalog already has an item's original. Resolves with the id of its asset, or
+/// with false. If this asset has lost its original, the second value is "originalLost". For an
+/// automatic import, this also finds photos that were imported automatically before and have been
+/// deleted since. It then resolves with the id of a log entry, not of an asset.
 Promise<Value, Value> findP(Catalog& catalog, const ImportItem& item, std::string_view sha256);
 
 /// Whether neither the service nor this device has the asset's original. Another device may still

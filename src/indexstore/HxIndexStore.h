@@ -68,7 +68,7 @@ class HxIndexStore final : public Closeable {
                            const Values& arguments = {}, const std::optional<Table>& tempIds = {},
                            double calm = LiveOptions().calm);
 
-  /// How many changes the tables that somebody needs are behind the documents.
+  /// The number of changes to the documents that tables in use don't contain yet.
   Behavior<int64_t> sizeOfIndexQueueB();
 
   /// Stops sharing the index with new clients: they get a new one, once all present clients have

@@ -40,7 +40,7 @@ class HxIndexStoreMapServer final : public Closeable {
   /// Sends the name of each table whose rows have changed. Changes in `niceToHave` fields don't
   /// count.
   Event tableUpdatedE() const { return tableUpdatedE_->relayE(); }
-  /// How many changes the tables that somebody needs are behind the store.
+  /// The number of changes in the store that tables in use don't contain yet.
   Behavior<int64_t> sizeOfIndexQueueB() const { return queueSize_->relayB(); }
   bool isBehind() const { return queueSize_->valueNow() != 0; }
 

@@ -17,7 +17,7 @@ class IndexSource final : public Closeable {
   explicit IndexSource(std::string_view docStoreId);
 
   const std::string& id() const noexcept { return id_; }
-  /// Whether it is an overlay store.
+  /// Whether the documents are in an overlay store. Otherwise they are in a slot store.
   bool isOverlayStore() const noexcept { return overlayStore_ != nullptr; }
   /// The path of a slot store, or the catalog id of an overlay store.
   const std::string& place() const {

@@ -29,7 +29,7 @@ class TableIndexer {
   bool lacksOnlyIndexes() const noexcept { return filledThru_ && position_ >= *filledThru_; }
   /// Why the map function has failed; empty if it hasn't.
   const std::string& fault() const noexcept { return fault_; }
-  /// The position that somebody needs the table to reach.
+  /// The position that the table has to reach for the queries and clients that use it.
   int64_t target() const noexcept { return target_; }
   void setTarget(int64_t target) noexcept { target_ = target; }
   void needThru(int64_t target) noexcept { target_ = std::max(target_, target); }

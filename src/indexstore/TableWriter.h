@@ -1,8 +1,9 @@
 #pragma once
 
-// Takes the documents of a store into the tables of its index. It decides which table is updated
-// next, how many documents are written at once, and when a table gets its indexes. Nothing here
-// waits: the map server asks the store for documents, and knows which tables are needed.
+// Writes the documents of a store to the tables of its index. This class decides which table is
+// updated next, how many documents are written at once, and when a table gets its SQL indexes.
+// Nothing here waits: the map server reads the documents from the store, and knows which tables are
+// in use.
 //
 // Every failure raises an Error. After that, `begin` starts again from what the database contains.
 
@@ -32,14 +33,15 @@ class TableWriter {
   /// Writes the rows of all documents that were taken. Returns the tables whose rows have changed;
   /// changes in `niceToHave` fields don't count.
   TableNames write();
-  /// Whether a table that was filled without indexes has all its rows, and needs its indexes now.
+  /// Whether any table has all its rows, but not yet its SQL indexes.
   bool lacksIndexes() const;
-  /// Creates one missing index of such a table. Returns true once the table has all of them.
+  /// Creates one missing SQL index of a table that has all its rows. Returns true once the table
+  /// has all of its indexes.
   bool makeIndex();
   /// Drops all rows that aren't written yet.
   void forgetWaiting();
 
-  /// How many changes the tables are behind the positions that somebody needs.
+  /// The number of changes in the store that tables in use don't contain yet.
   int64_t changesBehind() const;
 
  private:

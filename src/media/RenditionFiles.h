@@ -65,7 +65,8 @@ class RenditionFiles final : public Object {
   /// for the rendition.
   Running<void> changeP(const std::string& photoId, const AssetPicture& rendition, const Value& md5,
                         const Table& overlay) const;
-  /// Adds to the overlay what the document has to say about a rendition that is in the data cache.
+  /// Adds the fields that describe a rendition in the data cache to the overlay of its photo's
+  /// document.
   void record(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
               const std::string& md5) const;
 

@@ -14,7 +14,7 @@ namespace talvo::StrayOriginals {
 /// Resolves with the paths of all files that belong to no photo now. Some may belong to an import
 /// that is still running, which stores the file a moment before the photo.
 Promise<Table> findP(ZuDocStore& documents, HxIndexStore& index);
-/// Removes those of the files that still belong to no photo.
+/// Removes the files at these paths, except those that belong to a photo by now.
 Promise<void> removeP(ZuDocStore& documents, HxIndexStore& index, Table paths);
 
 }  // namespace talvo::StrayOriginals

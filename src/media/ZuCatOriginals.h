@@ -13,7 +13,8 @@ using PhotoFiles::Where;
 /// Whether the latest original can be provided, according to the photo's document. With
 /// `Where::onDevice`, only a file on this device counts.
 bool originalAvailable(const Table& photo, Where where = Where::anywhere);
-/// Like `originalAvailable`, for a photo's id. Resolves with an absent value if the id is empty.
+/// Resolves with whether the latest original of the photo with this id can be provided; see
+/// `originalAvailable`. Resolves with an absent value if the id is empty.
 Promise<Value> originalAvailableP(Catalog& catalog, std::string_view photoId,
                                   Where where = Where::anywhere);
 

@@ -96,7 +96,8 @@ std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
   return urls;
 }
 
-/// Like `makeAssetDataRequestP`, but also fails where that function raises an Error.
+/// Resolves with an asset of the photo library, as `makeAssetDataRequestP` does. Where that
+/// function raises an Error, this promise fails.
 Promise<Table> assetP(std::string url) {
   co_return LkAssetsLibraryImportService::makeAssetDataRequestP(url);
 }

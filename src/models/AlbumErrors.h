@@ -25,7 +25,7 @@ inline auto postOnError(Generation generation, const PendingError& error, const 
 using Report = std::function<void(const Outcome&)>;
 Report reportIfError_rename(const std::string& name, Generation generation = Generation::newer);
 Report reportIfError_createAlbum(const std::string& name);
-/// For adding photos to an album that was just created.
+/// Returns a callback that posts an error if photos couldn't be added to a new album.
 Report reportIfError_addAssets();
 Report reportIfError_enableSharing(Generation generation = Generation::newer);
 Report reportIfError_disableSharing(Generation generation = Generation::newer);

@@ -12,7 +12,8 @@ namespace talvo::AssetList {
 /// The record only changes if the grid looks different: other photos, another order, or another
 /// shape of a photo. Closing the result closes `collectionInfo`.
 Behavior<Table> assetListModelB(const Behavior<Table>& collectionInfo);
-/// Like `assetListModelB`, but also changes with any other field of a photo.
+/// Converts a collection info to the same record as `assetListModelB`, which here also changes when
+/// any other field of a photo changes.
 Behavior<Table> everyChangeB(const Behavior<Table>& collectionInfo);
 
 }  // namespace talvo::AssetList

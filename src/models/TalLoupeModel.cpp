@@ -68,7 +68,8 @@ Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
                  "$$$/LoupeView/OriginalCantBeDeveloped/NotSureWhy/DevelopMessage=This file cannot be developed.")});
 }
 
-/// Like `canDevelopP`, but follows changes: asks again when the original becomes available.
+/// Whether the photo can be edited (see `canDevelopP`), kept up to date: asks again when the
+/// original becomes available.
 AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
   auto whereIsOriginal = [](const Value& info) {
     const Table photo = info.tableOrEmpty();

@@ -20,8 +20,8 @@ Ref<HxModel> make(const Ref<Catalog>& catalog, const std::string& assetId,
 /// Shares the photo if needed. Resolves with its web address, and with whether it was shared
 /// before. If this fails, the user is told.
 Promise<Value, bool> assetShareUrlP(const Ref<Catalog>& catalog, const std::string& assetId);
-/// Like `assetShareUrlP`, but resolves with a record of `shareUrl` and `wasAlreadyShared`, and on
-/// request the `caption`.
+/// Shares the photo if needed, as `assetShareUrlP` does. Resolves with a record of `shareUrl` (its
+/// web address), `wasAlreadyShared` and, if requested, the `caption`.
 Promise<Table> shareUrlRecordP(Ref<Catalog> catalog, std::string assetId, bool withCaption);
 /// Resolves with the data that a player needs for the video. Errors are messages for the user.
 AnyPromise streamingPlaybackP(const Ref<Catalog>& catalog, const std::string& assetId);

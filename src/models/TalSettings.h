@@ -10,7 +10,8 @@ namespace talvo::TalSettings {
 Ref<HxModel> mainSettingsModel();
 
 Ref<HxModel> loginInfoModel();
-/// Only exists in builds that aren't for distribution.
+/// Settings for developers. The first screen offers them only in builds that aren't for
+/// distribution.
 Ref<HxModel> debugSettingsModel();
 Ref<HxModel> importAndUploadModel();
 /// Lets the user choose the library for automatic import.

@@ -38,7 +38,8 @@ struct State final : ModuleState {
       ZuCatalogList::startWatchingForCatalogUpdates(**user);
     });
   }
-  /// What failed for the user before, or could be undone, is nobody else's business.
+  /// Called when another user signs in. Removes the errors that the previous user hasn't seen, and
+  /// the changes that this user could undo.
   static void forgetOthers() {
     TalErrors::removeAll();
     TalvoErrors::removeAll();

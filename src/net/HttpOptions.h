@@ -22,8 +22,8 @@ struct HttpOptions {
 
   bool returnHttpErrorsAsData = false;
   bool returnHttpErrorsAsStatusCode = false;
-  /// For requests of a signed-in user: the error of a 403 is a single text of status, code and
-  /// link.
+  /// Whether the error of a response with status 403 is a single text of status, code and link. For
+  /// requests of a signed-in user.
   bool compositeErrorData = false;
 
   // Where the body comes from.

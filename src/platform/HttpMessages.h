@@ -60,7 +60,7 @@ struct HttpResponse {
   size_t breaksAfter = std::string::npos;
 };
 
-/// Sends the response to a request. May be called on any thread, but only once.
+/// A callback that sends the response to a request. It may be called on any thread, but only once.
 using HttpAnswer = std::function<void(HttpResponse)>;
 
 /// A server's function for handling requests. It either takes a request and returns the response,

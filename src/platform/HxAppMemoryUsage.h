@@ -9,7 +9,7 @@ class HxAppMemoryUsage {
  public:
   virtual ~HxAppMemoryUsage() = default;
 
-  /// In bytes.
+  /// Amounts of memory, in bytes.
   struct Usage {
     double virtualMemory = 0;
     double realMemory = 0;

@@ -55,8 +55,8 @@ struct HxPlatformInfo {
   std::string getDeviceModel() const;
   std::string getBuildTarget() const;
 
-  /// Returns all information as a table for reports. The keys are the names above; those of texts
-  /// begin with "get".
+  /// Returns everything in this struct as a table for reports. The keys are the names of the
+  /// fields, such as "isPhone". Before the name of a text stands "get": "getBuild" for `build`.
   Table toTable() const;
 };
 

@@ -59,7 +59,8 @@ class Holder {
   Weak<const Object> keeper_;
 };
 
-/// Stores a callable so that the handles it has captured belong to a holder.
+/// Stores a callable. The handles (Event and Behavior) that it has captured belong to the holder,
+/// so they only keep their nodes alive as long as the callable's owner is in use.
 template <class F>
 class Held {
  public:

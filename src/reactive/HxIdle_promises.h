@@ -13,7 +13,8 @@ Promise<bool> onIdleP();
 /// Returns a promise that resolves with the next batch of `doLater`. All calls before that batch
 /// return the same promise.
 Promise<bool> laterP();
-/// Like `laterP`, with the next batch of `doASAP`.
+/// Returns a promise that resolves with the next batch of `doASAP`. All calls before that batch
+/// return the same promise.
 Promise<bool> asapP();
 
 }  // namespace talvo::HxIdle

@@ -41,7 +41,9 @@ std::optional<std::string> pdrain(Next next, Action action, OnError onError) {
   }
 }
 
-/// Like `pdrain`, for the elements of a container.
+/// Calls `action` with each element of a container. If it fails for an element, calls
+/// `onError(message, element)` and continues with the next one. Returns an error message only if
+/// `onError` fails.
 template <class Container, class Action, class OnError>
 std::optional<std::string> pdoWithIterator(Container& container, Action action, OnError onError) {
   auto next = std::begin(container);

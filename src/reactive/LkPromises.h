@@ -87,7 +87,7 @@ struct ResolverLink {
 /// length, and absent elements are included. Otherwise the list ends at its first absent element.
 template <Callback F>
 Promise<bool> allP(F fn, Value list, double limit = 1);
-/// Like `allP`, but resolves with a list of the results.
+/// Calls `fn` for each element of a list, as `allP` does, and resolves with a list of the results.
 template <Callback F>
 Promise<Table> mapArrayP(F fn, Value list, double limit = 1);
 
@@ -101,7 +101,8 @@ template <Callback F>
 AnyPromise callP(F fn, Values arguments) {
   return argTupleP(std::move(arguments))->mapDataP_new(std::move(fn));
 }
-/// Like the other `callP`, for a function that a promise brings.
+/// Waits for the function that the promise `fn` resolves with, and for the arguments. Then calls
+/// the function with their data.
 AnyPromise callP(const AnyPromise& fn, const Values& arguments);
 /// Returns a version of `fn` that also accepts promises as arguments: `liftP(add)(widthP, 7)`.
 template <Callback F>
@@ -128,8 +129,8 @@ bool runUntilDoneIsEmpty(const std::function<void(std::string_view)>& report = n
 /// The number of actions that were created and dropped without ever having an owner. In debug mode,
 /// promises that were never used are counted too.
 size_t DEBUG_getLimboCount();
-/// Calls `fn` with the arguments and returns its result. Actions and promises that are dropped unused
-/// meanwhile are neither counted nor reported to the console.
+/// Calls `fn` with the arguments and returns its result. Actions and promises that are dropped
+/// unused meanwhile are neither counted nor reported to the console.
 template <class F, class... A>
 std::invoke_result_t<F, A...> suspendLimbo(F&& fn, A&&... arguments);
 

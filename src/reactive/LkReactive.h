@@ -131,7 +131,8 @@ class Node : public GraphNode {
   Event filterE(NodeFunction predicate);
   /// Returns an event that sends the values but not the errors.
   Event skipErrorsE();
-  /// Like `mapE`, but the function also gets errors, and it can return an Outcome.
+  /// Returns an event that sends the results of calling `function` with each value and each error.
+  /// The function can return an Outcome.
   Event rawMapE(StatusFunction function);
 
   /// Returns a behaviour that holds the last value or error that this node has sent. It starts with
@@ -145,7 +146,8 @@ class Node : public GraphNode {
   /// node. With `autoClose`, this node closes when the last of its relays with `autoClose` has been
   /// closed.
   Event relayE(bool autoClose = false);
-  /// Like `relayE`, but the result ignores being closed.
+  /// Returns an event that sends everything that this node sends. Closing the returned event has no
+  /// effect.
   Event noCloseRelayE();
 
   // Sinks. They call a callback, and also send on what they receive. An exception in the callback
@@ -172,7 +174,8 @@ class Node : public GraphNode {
   /// Returns an event that sends the results of calling `function` with the current state and each
   /// value. The first value of a result becomes the new state. `state` is the initial one.
   Event accumulateE(NodeFunction function, Value state);
-  /// Like `accumulateE`, as a behaviour. Its initial values are `state` and those in `further`.
+  /// Returns a behaviour that holds the results of calling `function` with the current state and
+  /// each value; see `accumulateE`. Its initial values are `state` and those in `further`.
   AnyBehavior accumulateB(NodeFunction function, Value state, const Values& further = {});
   /// Returns an event that sends what either of the two nodes sends. If both send for the same
   /// input, only the value of this node is sent.
@@ -276,7 +279,8 @@ class BehaviorNode : public Node {
   /// true.
   AnyBehavior toBooleanB();
 
-  /// Like `calmE`, but starts with the current value.
+  /// Returns a behaviour that follows this one, but changes less often; `calmE` describes how. It
+  /// starts with the current value.
   AnyBehavior calmB(Delay delay, bool startsQuiet = false);
 
   AnyBehavior relayB(bool autoClose = false);
@@ -296,7 +300,9 @@ class BehaviorNode : public Node {
     return BehaviorFollowing<F>(mapSwitchB(NodeFunction(std::move(function))));
   }
   AnyBehavior closingMapSwitchB(NodeFunction function);
-  /// Like `mapSwitchB`, with a method of the object that this behaviour holds; see `mcallB`.
+  /// Returns a behaviour that holds the value of another one: of the behaviour that a method of
+  /// this behaviour's object returns. When the object changes, the method is called again.
+  /// `otherwise` works as in `mcallB`.
   template <class Method>
   AnyBehavior mcallSwitchB(Method method, std::optional<Value> otherwise = std::nullopt);
   /// Returns a behaviour that holds this one's value, followed by the values of

@@ -31,7 +31,7 @@ class LkWeakEventTable final : public Closeable {
 
   bool postToEvent(std::string_view key, Packed value = {});
   bool postErrorToEvent(std::string_view key, const Value& message);
-  /// Closes the key's event and behaviour.
+  /// Closes the key's event and behaviour. Returns false if nobody uses them.
   bool closeEvent(std::string_view key);
   bool eventExists(std::string_view key) { return sources_.find(key) != nullptr; }
 

@@ -195,7 +195,7 @@ class NodeGraph final : public ModuleState {
   static void addHolder(GraphNode& node, const Holder& holder) { node.holders_.push_back(&holder); }
   [[gnu::noinline]] static void removeHolder(GraphNode& node, const Holder& holder) noexcept;
   static size_t countHolders(const GraphNode& node) noexcept { return node.holders_.size(); }
-  /// Checks the node again during the next housekeeping.
+  /// Makes the next housekeeping check whether the node is still in use.
   void doubt(GraphNode& node) { doubtful_.emplace_back(&node); }
 
   /// Destroys the nodes that are no longer in use.

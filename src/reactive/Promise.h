@@ -75,7 +75,8 @@ class PromiseMethods {
     return PromisedBy<F, bool>(
         AnyPromise(promise().releaseAfter(processed, detail::UsingStep<R>{std::move(release)})));
   }
-  /// Like the other `usingDoP`; releases by closing the object that is the first data value.
+  /// Calls `process` with the data, waits until it has finished, and then closes the object that is
+  /// the first data value. Resolves with the outcome of `process`.
   template <Takes<T...> F>
   PromisedBy<F, bool> usingDoP(F process) const {
     return usingDoP(detail::closeResource, std::move(process));
@@ -90,9 +91,9 @@ class PromiseMethods {
 
   // Consuming the outcome.
 
-  /// Returns an action that calls `callback` with the outcome. The action must be given an owner,
-  /// such as with `attachTo`; otherwise it never runs. If the promise has already resolved, the
-  /// callback runs immediately.
+  /// Calls `callback` with the outcome, immediately if the promise has already resolved. Otherwise
+  /// the returned action must be given an owner, such as with `attachTo`; without one, the callback
+  /// is never called.
   template <TakesOutcomeOf<T...> F>
   [[nodiscard]] Ref<LkPromiseAction> whenResolvedDo(F callback) const {
     Ref<LkPromiseAction> action = make<detail::CallbackAction<F>>(std::move(callback));
@@ -101,7 +102,8 @@ class PromiseMethods {
   }
   /// Requests the outcome until the promise has resolved. The caller needn't keep the promise.
   void runUntilDone(Closeable* pool = nullptr) const { promise().wanted()->runUntilDone(pool); }
-  /// Like `runUntilDone`, but returns this promise.
+  /// Requests the outcome until the promise has resolved, and returns this promise. The caller
+  /// needn't keep it.
   Running<T...> runUntilDoneP(Closeable* pool = nullptr) const { return {self(), pool}; }
   /// Requests the outcome until the promise has resolved or `owner` closes.
   Ref<LkPromiseAction> runAttachedTo(Closeable* owner) const {

@@ -75,7 +75,7 @@ class PromiseEngine final : public ModuleState {
   bool debug() const noexcept { return debug_; }
 
  private:
-  /// A queue in which what was created first comes first.
+  /// A queue that returns the element that was created first.
   template <class T>
   class Waiting {
    public:

@@ -52,7 +52,8 @@ class ReactiveEngine final : public ModuleState {
     sent_.push_back({&node, std::move(value), false});
     if (node.debugHook_) tellHook(node);
   }
-  /// Like `send`, for the value that the node is just receiving.
+  /// Sends the value that the node is just receiving to its successors, unchanged. Raises the same
+  /// Error as `send`.
   [[gnu::always_inline]] void passOn(Node& node, const Packed& value) {
     if (NodeGraph::hasSuccessor(node) || node.debugHook_) return sendOn(node, value);
     // A successor that is linked to the node later in this cycle gets the value from where the node
@@ -94,8 +95,9 @@ class ReactiveEngine final : public ModuleState {
   NodeRef<N> connect(const Ref<N>& node, Node* predecessor) {
     return connect(node, Nodes(&predecessor, 1));
   }
-  /// Like `connect`, but without delivering what was already sent. For a behaviour whose initial
-  /// value was computed from the current values of its predecessors.
+  /// Links a new node to its predecessors. Unlike `connect`, it doesn't deliver the values that
+  /// these have already sent in this cycle. For a behaviour whose initial value was computed from
+  /// the current values of its predecessors.
   template <class N>
   NodeRef<N> connectUpToDate(const Ref<N>& node, Nodes predecessors) {
     connectNode(*node, predecessors, false);

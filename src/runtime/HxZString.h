@@ -35,8 +35,8 @@ std::string fromZString(std::string_view zstring, const T&... replacements) {
   static_assert(sizeof...(T) <= 9);
   return fill(zstring, Table(), Values{Value(replacements)...});
 }
-/// Like the other `fromZString`, but with named replacements. The table has the ZString under 1,
-/// and each replacement under its name.
+/// Returns the translated text with its named placeholders replaced. The table has the ZString
+/// under the key 1, and each replacement under its name.
 template <class... T>
 std::string fromZString(const Table& table, const T&... replacements) {
   static_assert(sizeof...(T) <= 9);

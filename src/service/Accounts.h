@@ -28,9 +28,9 @@ class Accounts {
  public:
   struct Options {
     int usersPerCatalog = 50;
-    /// After how many days without use the app reminds people to import their photos.
+    /// The number of days without use after which the app reminds people to import their photos.
     int daysUntilReminder = 14;
-    /// After how many seconds an access token has to be refreshed.
+    /// The number of seconds after which an access token has to be refreshed.
     double tokenLifetime = 24 * 60 * 60;
     /// How much work it is to check one password.
     uint64_t passwordCost = HxDigest::kPasswordCost;

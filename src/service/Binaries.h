@@ -25,7 +25,8 @@ class Binaries {
   /// Returns the media type that a request names. Raises a Refusal for a text that can't be one.
   static std::string mediaTypeOf(const Exchange& exchange);
 
-  /// Returns the names of the files that an asset links to, by the names of the links.
+  /// Returns the files of an asset: a table with the name of each link, such as "master", as key,
+  /// and the name of the stored file as value.
   Table filesOf(const Document& asset);
 
  private:

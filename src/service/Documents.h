@@ -20,15 +20,16 @@ struct Document {
   std::string updated = {};
   /// The id of the user who has deleted the document; empty if it isn't deleted.
   std::string deletedBy = {};
-  /// What a membership or a comment belongs to: `container` is the album or space, and `item` the
-  /// asset or album in it.
+  /// Only for memberships and comments: `container` is the album or space that they belong to, and
+  /// `item` the asset or album in it.
   std::string container = {};
   std::string item = {};
   /// The document's own fields, and the links that the service has added.
   Table value = {};
 
   bool isDeleted() const noexcept { return !deletedBy.empty(); }
-  /// The address of the document's catalog, "/v1.0/catalogs/" and the id, and that of the document.
+  /// The URL path of the catalog that contains this document: "/v1.0/catalogs/" and the catalog's
+  /// id.
   std::string catalogAddress() const { return "/v1.0/catalogs/" + catalog; }
   std::string address() const;
 };

@@ -13,7 +13,7 @@ namespace talvo {
 /// behaviour.
 class SyncAgent : public Closeable {
  public:
-  /// Absent until the agent knows.
+  /// Whether the catalog's changes are being uploaded. Absent until the agent knows.
   virtual Behavior<Value> isUploadingToZuB() { return constantB(false); }
   virtual Behavior<Value> isDownloadingFromZuB() { return constantB(false); }
   virtual Behavior<Value, Value> downloadingFromZuProgressB() { return constantB(false); }

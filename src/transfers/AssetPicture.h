@@ -48,7 +48,8 @@ struct AssetPicture {
   static bool isOriginalUnderWay(const Table& asset);
   static bool isOriginalToBeSent(const Table& asset);
   static bool isOriginalSent(const Table& asset);
-  /// Whether the service has had it, but has lost it: as it says, or as somebody here found out.
+  /// Whether the service once had the asset's original but has lost it, according to the service
+  /// itself or to a failed download.
   static bool isOriginalLostThere(const Table& asset);
 
   // The proxy, a smaller raw file that stands for the original.

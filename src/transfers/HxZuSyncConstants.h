@@ -27,7 +27,7 @@ constexpr int uploadOrderForDocType(std::string_view docType) {
   return kDefaultOrder;
 }
 
-/// What a comment has as its space if it belongs to the catalog itself.
+/// The space of a comment that belongs to the catalog itself.
 constexpr int kGlobalSpace = 0;
 
 }  // namespace talvo::HxZuSyncConstants

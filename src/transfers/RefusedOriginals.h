@@ -11,8 +11,8 @@
 
 namespace talvo {
 
-/// The refused originals of this thread, by the ids of their photos. For a part of an original, the
-/// part's number follows the id: "id/3".
+/// The originals that the service has refused, and when to retry them. The key is the photo's id;
+/// for one part of a chunked upload, the id and the part's number: "id/3".
 class RefusedOriginals final : public ModuleState {
  public:
   static RefusedOriginals& current() { return Universe::current().state<RefusedOriginals>(); }

@@ -42,7 +42,7 @@ class Upload final : public Object {
   };
   /// Applies several edits, all or none.
   Running<void> applyOverlaysP(const std::vector<Edit>& edits) const;
-  /// Stores the value that the service has of the document.
+  /// Stores the value that the service now has for the document.
   Running<void> setServerValueP(const Table& value) const;
 
   /// Returns the edits that the service doesn't have yet. A removed field has a `_delete` mark.

@@ -33,10 +33,10 @@ void attachPictures(const Upload& upload, const std::string& revision,
   }
 }
 
-/// For an asset whose fields the service has already. If the response to a new look was lost, the
-/// latest revision has this look. Pictures that another device has replaced since are moved to the
-/// latest revision too. Otherwise two devices with the same look would replace each other's
-/// pictures for ever.
+/// The upload step for an asset whose fields the service has already. If the response to a new look
+/// was lost, the latest revision has this look. Pictures that another device has replaced since are
+/// moved to the latest revision too. Otherwise two devices with the same look would replace each
+/// other's pictures for ever.
 Promise<void> noFieldsToUploadP(Upload& upload) {
   const Table& asset = upload.document;
   const std::string latest = upload.latestRevision();

@@ -49,9 +49,9 @@ const char* methodFor(const Table& document) {
 constexpr const char* kMembershipsOf = R"(
     SELECT docId, albumId, assetId FROM album_asset WHERE albumId == ?1 OR assetId == ?1)";
 
-/// For an album that the service no longer has. The service may have lost it, for example when it
-/// was restored from a backup. Then it accepts the album as a new one, and after it the photos in
-/// the album.
+/// Uploads an album that the service no longer has. The service may have lost it, for example when
+/// it was restored from a backup. Then it accepts the album as a new one, and after it the photos
+/// in the album.
 HttpResult sendAlbumAnewP(const Upload& upload) {
   co_await sendMembershipsAgainP(upload.arguments.docStore, upload.arguments.indexStore,
                                  upload.arguments.docId);

@@ -22,7 +22,7 @@ inline constexpr Ask<Promise<Value, Value>(Text catalogId)> syncNowP{"syncNowP"}
 
 // These are false while no agent runs.
 inline constexpr Ask<Behavior<bool>(Text catalogId)> syncEnabledB{"syncEnabledB"};
-/// Absent until the agent knows.
+/// Whether the catalog's changes are being uploaded. Absent until the agent knows.
 inline constexpr Ask<Behavior<Value>(Text catalogId)> isUploadingToZuB{"isUploadingToZuB"};
 inline constexpr Ask<Behavior<Value>(Text catalogId)> isDownloadingFromZuB{"isDownloadingFromZuB"};
 inline constexpr Ask<Behavior<Value, Value>(Text catalogId)> downloadingFromZuProgressB{

@@ -1,8 +1,8 @@
 #pragma once
 
-// What of a document still has to be sent to the service, and whether the files that the device
-// keeps for an asset still match the service's. All functions look only at the document, in the
-// form of the overlay store.
+// Determines from a document which of its parts still have to be sent to the service, and whether
+// the device's files of an asset are still the same as the service's. The documents have the form
+// of the overlay store.
 
 #include <string>
 

@@ -1,8 +1,9 @@
 #pragma once
 
-// Sends what the service doesn't have yet of one document, and records in the document what the
-// service has. The upload status (ZuCatalogUploadStatus.h) names the next step. Each call carries
-// out this step and no other, so that an upload continues where it stopped when the app was closed.
+// Uploads one document: sends the parts that the service doesn't have yet, and records in the
+// document what has been sent. The upload status (ZuCatalogUploadStatus.h) names the next step.
+// Each call carries out only this step, so an upload continues where it stopped when the app was
+// closed.
 //
 //   ZuCentralUploadTask::uploadP({.docStore = store, .docType = "asset", .docId = id,
 //                                 .uploadStatus = status, .zuUser = user, .catalogUrl = url});

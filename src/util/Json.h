@@ -88,7 +88,7 @@ class Generator {
   /// Writes any value in the way that `to_string` does.
   void value(const Value& value);
   void number(double number);
-  /// Writes a number without its fraction.
+  /// Writes a number, rounded towards zero, as a JSON integer.
   void integer(double number);
   void string(std::string_view text);
   void boolean(bool value);

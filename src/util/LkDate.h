@@ -22,7 +22,8 @@ namespace talvo::LkDate {
 // The current time.
 
 double timeNow();
-/// For measuring durations, since it never goes backwards.
+/// Returns a time in seconds that is only useful for measuring durations. It never goes backwards,
+/// as the clock may.
 double timeNowForAnimation();
 double timeIntervalSinceAppLaunch();
 
@@ -36,7 +37,8 @@ Components currentDateTimeInLocalizedComponents();
 
 /// Returns a stamp such as 2011-02-17T18:15:44.544Z; a local stamp has no Z.
 std::string timeInIso8601Format(std::optional<double> time = {}, bool isLocal = false);
-/// Like `timeInIso8601Format`, but without the fraction, which is cut off and not rounded.
+/// Returns a stamp without a fraction, such as 2011-02-17T18:15:44Z; a local stamp has no Z. The
+/// fraction is cut off, not rounded.
 std::string timeInIso8601FormatNearestSecond(std::optional<double> time = {}, bool isLocal = false);
 /// Returns a date such as 2011-02-17Z; a local date has no Z.
 std::string dateInIso8601Format(std::optional<double> time = {}, bool isLocal = false);
@@ -47,7 +49,8 @@ std::string timeInIso8601FormatWithTimeZone(std::optional<double> time = {});
 std::string timeZoneInIso8601Format(std::optional<double> time = {});
 /// Returns a local stamp without a fraction, such as 2011-02-17T19:15:44.
 std::string formatDateTimeAsLocal(double time);
-/// Like `formatDateTimeAsLocal`, but in UTC.
+/// Returns the date and time in UTC, without a fraction and without the Z of a UTC stamp:
+/// 2011-02-17T18:15:44.
 std::string formatDateTimeAsUTC(double time);
 /// Adds a number of days and returns the result in the format of timeInIso8601Format. The clock
 /// shows the same time of day as before, even if summer time begins or ends in between.

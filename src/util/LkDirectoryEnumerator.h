@@ -24,7 +24,7 @@ class LkDirectoryEnumerator {
 
   /// Returns the full path of the next file or folder; std::nullopt at the end.
   std::optional<std::string> next();
-  /// Like `next`, but skips folders.
+  /// Returns the full path of the next file, and skips folders; std::nullopt at the end.
   std::optional<std::string> nextFile();
   /// A folder that couldn't be read, and the reason in words for the user.
   struct Failure {

@@ -60,11 +60,12 @@ struct Target {
 /// target says so.
 Outcome copyToUniquelyNamedFile(const std::string& source, const Target& destination);
 Outcome moveToUniquelyNamedFile(const std::string& source, const std::string& destination);
-/// Gives a file a second name: the destination, or a similar unused name. If the disk supports
-/// this, the file takes no additional space; otherwise it is copied. Deleting or replacing one of
-/// the two files doesn't affect the other.
+/// Gives a file a second name: the destination, or a similar unused name. Returns this name. If the
+/// disk supports it, the file takes no additional space; otherwise it is copied. Deleting or
+/// replacing one of the two files doesn't affect the other.
 Outcome addUniqueName(const std::string& source, const std::string& destination);
-/// Writes the bytes to a new file at the path, or under a similar unused name.
+/// Writes the bytes to a new file at the path, or under a similar unused name. Returns the path of
+/// the file.
 Outcome saveToUniquelyNamedFile(std::string_view bytes, const std::string& path);
 /// Calls `write` with a temporary path, and returns its outcome. If it succeeded, the file that it
 /// has written is moved to the target.

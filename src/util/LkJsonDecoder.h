@@ -20,9 +20,11 @@ Value decodeWebSafeJson(const Value& text, bool quiet = false);
 /// The other elements of a list keep their positions. Changes the table itself and returns it.
 Table stripJsonNullFromTable(Table table);
 
-/// Like `decodeWebSafeJson`, and removes JSON nulls from the result.
+/// Converts a text or a data blob to a value, as `decodeWebSafeJson` does, and removes JSON nulls
+/// from the result.
 Value decodeWebSafeJson_stripNull(const Value& text);
-/// Like `decodeWebSafeJson_stripNull`, but prints no message for an empty text.
+/// Converts a text or a data blob to a value and removes JSON nulls from it. Prints no message for
+/// an empty text.
 Value decodeWebSafeJson_stripNull_ignoreEmpty(const Value& text);
 
 /// To be given to `mapP`: both convert the first value of a "data" outcome, and keep its other

@@ -18,14 +18,15 @@ std::vector<std::string> split(std::string_view text, std::string_view separator
 /// Compares two names in the order of the user's language, for lists that the user sees: n, N, Ñ,
 /// n1, n10. Numbers inside names are compared by their value. Returns -1, 0 or 1.
 int localizedStandardStringCompare(std::string_view a, std::string_view b);
-/// Like `localizedStandardStringCompare`, but upper case comes first, and Ñ after all N: N, n, n1,
-/// n10, Ñ.
+/// Compares two names in the order of the user's language. Unlike in
+/// `localizedStandardStringCompare`, upper case comes first, and Ñ after all N: N, n, n1, n10, Ñ.
+/// Returns -1, 0 or 1.
 int localizedStringCompare(std::string_view a, std::string_view b);
 
 /// Returns the text in lower case. The result doesn't depend on the user's language, so that stored
 /// text can be found again.
 std::string lower(std::string_view text);
-/// Like `lower`, but in upper case.
+/// Returns the text in upper case. The result doesn't depend on the user's language.
 std::string upper(std::string_view text);
 /// Returns the text without white space at both ends.
 std::string trim(std::string_view text);
@@ -45,7 +46,7 @@ std::string encodeBase64(std::string_view bytes);
 /// Returns the decoded bytes as a blob; null if the text isn't valid Base64. White space and
 /// missing padding are accepted.
 Ref<DataBlob> decodeBase64(std::string_view text);
-/// Like `decodeBase64`, but returns a string; std::nullopt if the text isn't valid Base64.
+/// Returns the decoded bytes as a string; std::nullopt if the text isn't valid Base64.
 std::optional<std::string> decodeBase64AsString(std::string_view text);
 
 /// Returns the bytes in hexadecimal, with lower-case digits.
@@ -53,7 +54,8 @@ std::string convertToHex(std::string_view bytes);
 
 /// Returns the value as text that can be inserted between HTML tags.
 std::string escapeHtml(const Value& value);
-/// Like `escapeHtml`, but also escapes quotes, so that the text can be used in an attribute.
+/// Returns the value as text that can be used in an attribute of an HTML tag: quotes are escaped
+/// too.
 std::string escapeHtmlAttribute(const Value& value);
 /// Returns a content type without its parameters: "image/jpeg" for "image/jpeg;key=value".
 std::string getBaseContentType(std::string_view contentType);

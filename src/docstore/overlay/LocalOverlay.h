@@ -31,9 +31,10 @@ void noteUploadStatus(Table& localOverlay);
 /// Returns what is left of an overlay when its edits are discarded: notes of the device.
 Table withoutEdits(const Table& localOverlay);
 
-/// Returns the base after an upload whose response was lost. Each field that the service now has as
-/// it was sent is taken from the service; all others stay as in `base`. Without this, the device's
-/// own edit would come back as somebody else's.
+/// Returns the base for the next merge, after an upload whose response was lost (see
+/// `Sides::base`). Each field that the service now has as it was sent is taken from the service;
+/// all others stay as in `base`. Otherwise the merge would take this device's own edit for an edit
+/// of another device.
 Table baseAfter(const Table& base, const Table& sent, const Table& server);
 /// Removes edits from the local overlay of an album or a share if they were sent without a response
 /// and somebody else has changed the same fields on the service since. In these documents the

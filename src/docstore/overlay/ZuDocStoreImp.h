@@ -65,7 +65,7 @@ class ZuDocStoreImp final : public Closeable {
   void resolveConflict(std::string_view docType, std::string_view docId, int64_t changeCounter,
                        std::string_view resolveWith, const Table& overlay = {});
 
-  /// The number that the next write will take; 1 for a new store.
+  /// The change number that the next write will get; 1 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter(); }
   Behavior<int64_t> addDocChangeCounterRequest() { return currentChangeCounterB_->relayB(); }
   /// For the store's index; see FileLineage.h.
@@ -103,8 +103,8 @@ class ZuDocStoreImp final : public Closeable {
   static Row readRow(const HxSQLiteStatement& row);
   /// Finds a stored document. Raises an Error if it has another type than `docType`.
   std::optional<Row> findRow(std::string_view docId, std::optional<std::string_view> docType = {});
-  /// Finds a stored document that may be damaged. Deletes what can't be read of it, since the
-  /// service will send that again.
+  /// Finds a stored document that may be damaged. Deletes its unreadable parts, since the service
+  /// will send them again.
   std::optional<Row> findWhatIsWhole(std::string_view docId);
   void insert(std::string_view docId, std::string_view docType, const Value& serverValue,
               const Table& localOverlay);

@@ -31,10 +31,10 @@ class HxDocStoreImp final : public Closeable {
 
   // Writing. A text that is returned is the hash of the document's body.
 
-  /// Replaces the whole document.
+  /// Replaces the whole document. Returns the hash of its new body.
   std::string setDocValue(const Table& document);
-  /// Applies an overlay (HxTableMerge) to a document. The overlay also has the document's `_id` and
-  /// `_slot`.
+  /// Applies an overlay (HxTableMerge.h) to the document with the overlay's `_id` and `_slot`.
+  /// Returns the hash of the document's new body.
   std::string applyOverlay(const Table& overlay);
   /// Applies a list of overlays, each {overlay = ...}: all or none. With `onlyWhile`, such as
   /// {field = "_localOnly/preview/md5", value = "0f3a..."}, a document in which that field has
@@ -56,7 +56,7 @@ class HxDocStoreImp final : public Closeable {
   /// ...}, in one transaction.
   void quietlyDeleteSlots(const Table& slots);
 
-  /// The number that the last write took; 0 for a new store.
+  /// The change number of the last write; 0 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter() - 1; }
   Behavior<int64_t> docChangeCounterB() { return docChangeCounterB_->relayB(); }
   /// For the store's index; see FileLineage.h.

@@ -55,7 +55,7 @@ class LkDataCache final : public Closeable {
   /// Returns the next keys as a list: the first ones, or those that follow `from`. The list is
   /// empty if there are no more.
   Promise<Table> enumerateKeysP(const std::optional<std::string>& from = {});
-  /// Returns the disk space of removed blobs, as much as it can in about a second.
+  /// Frees the disk space of removed blobs, as much as it can in about a second.
   Promise<void> vacuum();
   Promise<std::string> pathP();
   /// Reserves this cache for its current users. Whoever opens a cache at the same path from now on

@@ -42,7 +42,7 @@ class LkDataCacheService {
   bool remove(std::string_view key);
   /// Merges the write-ahead log into the main file, and frees its disk space.
   void checkpoint();
-  /// Returns the disk space of removed blobs, in small steps that hardly need any space themselves.
+  /// Frees the disk space of removed blobs, in small steps that hardly need any space themselves.
   /// Stops after about a second; the next call continues.
   void vacuum();
   const std::string& path() const noexcept { return path_; }

@@ -32,9 +32,11 @@ struct LogSection {
 namespace HxDiagnosticLog {
 
 using SectionMaker = std::function<std::optional<LogSection>()>;
-/// Calls `section` whenever a report is created, until `provider` closes.
+/// Adds a section to all later reports: calls `section` whenever a report is created, until
+/// `provider` closes.
 void addLogProvider(Closeable* provider, SectionMaker section);
-/// Like `addLogProvider`, but until the thread ends.
+/// Adds a section to all later reports: calls `section` whenever a report is created, until this
+/// thread ends.
 void addLogSectionFunc(SectionMaker section);
 /// Returns the calling thread's name in a form that can be part of a section's id.
 std::string threadInId();
@@ -47,7 +49,8 @@ void sendDiagnosticLogRequest();
 /// "receiveThreadStats" and a table, which has `threadName`, and `currentSize`, `peakSize` and
 /// `sizeAfterGC` in KiB.
 void requestThreadStats();
-/// Returns whether a developer has chosen that reports also contain data for programs.
+/// Returns whether reports also contain their data in a form for programs. Developers switch this
+/// on.
 bool outputsAutomation();
 
 /// Adds a section to the report that is being created.
@@ -63,7 +66,8 @@ struct Report {
 /// Creates a report, which takes 15 seconds.
 Report generateHtmlReportP(std::string_view appName);
 
-/// Loads a module on the log's worker. The module can add handlers for further requests.
+/// Loads a module on the log's worker. The module can add handlers for further requests, which
+/// `makeEnhancedRequestP` sends. Resolves with true.
 Promise<bool> registerDiagnosticUtilityP(std::string_view moduleName);
 /// Sends a request to a module that `registerDiagnosticUtilityP` has loaded. Resolves with false if
 /// no module handles this message.

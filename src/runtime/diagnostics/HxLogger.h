@@ -40,7 +40,7 @@ class HxLogger final : public Object {
   /// Prints the number of this thread's loggers.
   static void reportMemoryUsage();
 
-  /// Only used by `get`, which everybody else calls. The new logger is off.
+  /// Only called by `get`. Use `get` to obtain a logger. The new logger is off.
   explicit HxLogger(std::string_view name) : name_(name) {}
 
   void disable() noexcept { actions_ = {}; }

@@ -13,8 +13,8 @@ namespace talvo::LkLogging {
 
 /// Returns the log with this name. It has its default settings, but now writes to the file.
 Log& makeDefaultLogWithFile(std::string_view name, std::string_view fileName);
-/// Like `makeDefaultLogWithFile`, but with a new file for each date. The date replaces the %s in
-/// the file's name. `datePattern` is its format, as for `strftime`.
+/// Returns the log with this name, which now writes to a new file for each date. The date replaces
+/// the %s in `fileName`; `datePattern` is its format, as for `strftime`.
 Log& makeDatedLogWithFile(std::string_view name, std::string_view fileName,
                           std::string_view datePattern);
 

@@ -47,8 +47,8 @@ struct Registration {
   Handler handler;
   Cancelable cancelable = Cancelable::yes;
 };
-/// What the functions below come down to. Raises an Error when the message has no name, or no
-/// handler.
+/// Registers a handler; the functions below all call this one. Raises an Error if the message has
+/// no name or no handler.
 void onMessageDo(Registration registration);
 
 template <Callback F>
@@ -72,8 +72,8 @@ template <class R, class... P, Answers<R, P...> F>
 void onMessage(const Ask<R(P...)>& message, F handler) {
   onMessageDo({message.name, handlerOf(std::move(handler))});
 }
-/// Like `onMessage`, but for requests that have to be carried out even if they are canceled, such
-/// as writing.
+/// Registers a handler that is also called for requests that were canceled before their turn. For
+/// requests that have to be carried out in any case, such as writing.
 template <class R, class... P, Answers<R, P...> F>
 void onMessageNoCancel(const Ask<R(P...)>& message, F handler) {
   onMessageDo({message.name, handlerOf(std::move(handler)), Cancelable::no});

@@ -10,7 +10,8 @@ namespace talvo {
 
 namespace {
 
-/// What is reported whether or not the catalog has an agent.
+/// The answers that are the same with and without an agent. This class itself answers for catalogs
+/// that have no agent.
 class Idle : public SyncAgent {
  public:
   Behavior<Value, Value> downloadingFromZuProgressB() override { return constantB(1); }

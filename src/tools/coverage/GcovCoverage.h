@@ -1,7 +1,7 @@
 #pragma once
 
-// Converts the coverage of the app's C++, as gcov prints it, to a coverage log and its symbols
-// file.
+// Converts the output of gcov, the coverage of the app's C++, to the files that the other coverage
+// tools read: a coverage log and its symbols file (LuaCoverage.h).
 
 #include <string>
 
@@ -14,9 +14,9 @@ struct Paths {
   std::string symbols;
   std::string log;
 };
-/// Writes the symbols file and the log. In the symbols, each source file is a chunk with one base.
-/// Scripts are chunks too, but their coverage is in separate logs. Raises an Error if a file can't
-/// be read or written.
+/// Reads gcov's output, and writes the coverage log and the symbols file. In the symbols file, each
+/// source file is a chunk with one base. Scripts are listed there too, but their coverage is in
+/// logs of their own. Raises an Error if a file can't be read or written.
 void convert(const Paths& paths);
 
 }  // namespace talvo::GcovCoverage

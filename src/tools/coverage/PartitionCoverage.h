@@ -1,7 +1,7 @@
 #pragma once
 
-// Finds out for reports to which subsystem a file belongs: this is named by the file's first two
-// folders.
+// Determines to which subsystem a file belongs, for the coverage reports. A subsystem is named by
+// the first two folders of its files.
 
 #include <optional>
 #include <string>

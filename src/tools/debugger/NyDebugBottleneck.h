@@ -29,8 +29,8 @@ namespace talvo {
 
 class NyDebugBottleneck {
  public:
-  /// Sends a request to a debugger on this machine, and returns its answer. Returns std::nullopt if
-  /// none answers.
+  /// A function that sends a request to a debugger on this machine, and returns the answer;
+  /// std::nullopt if no debugger answers.
   using Fetch = std::function<std::optional<std::string>(const std::string& url)>;
   /// `port` is the one at which the hub gets its commands. It is "none" if the hub fetches them
   /// from a debugger instead.

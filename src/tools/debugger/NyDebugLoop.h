@@ -43,8 +43,8 @@ class DebuggedThread {
   /// Makes the thread run the errand: between two messages, soon if it is running a script, or at
   /// once if it is halted.
   void send(Errand<NyDebugLoop> errand);
-  /// Like `send`, but returns a future for the result of `work`. If the thread ends first, the
-  /// future throws an exception; `waitFor` handles that.
+  /// Makes the thread call `work`, as `send` does, and returns a future for the result. If the
+  /// thread ends first, the future throws an exception; `waitFor` handles that.
   template <class F>
   auto ask(F work) {
     using Answer = std::invoke_result_t<F&, NyDebugLoop&>;
@@ -70,8 +70,8 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
   /// if any. Does nothing if the thread is halted already. The main thread also continues when a
   /// person stops its script or ends the program.
   void halt(std::string_view reason, lua_State* script = nullptr) noexcept;
-  /// Like `halt`, for an error that was thrown. This is called several times for the same error
-  /// while that passes through scripts and their callers, but halts only once.
+  /// Halts the thread, as `halt` does, because an error was thrown. An error that passes through
+  /// scripts and their callers is reported here several times, but halts the thread only once.
   void haltAtError(std::string_view message, lua_State* script = nullptr) noexcept;
 
   /// Returns the frames of a stack as commands do: innermost first, without those of the debugger.

@@ -17,7 +17,7 @@ namespace talvo {
 template <class T>
 class TransitQueue {
  public:
-  /// Adds a thing to the queue, or drops it if the queue is closed.
+  /// Adds an element to the queue, or drops it if the queue is closed.
   void enqueue(T thing) {
     std::scoped_lock lock(mutex_);
     if (isClosed_) return;
@@ -31,7 +31,8 @@ class TransitQueue {
     hasCome_.wait(lock, [this] { return !things_.empty(); });
     return take();
   }
-  /// Like `dequeue()`, but returns std::nullopt if nothing comes within this time.
+  /// Waits at most this many seconds until the queue has anything, and takes out the oldest.
+  /// Returns std::nullopt if nothing has come.
   std::optional<T> dequeue(double seconds) {
     std::unique_lock lock(mutex_);
     if (!hasCome_.wait_for(lock, std::chrono::duration<double>(seconds),

@@ -21,8 +21,8 @@ namespace HxZuBinaryUploadUtils {
 /// Whether a binary has to be uploaded, and why.
 struct Verdict {
   bool upload;
-  /// If the binary isn't to be sent: "notAsset", "metadataNotUploaded", "itemMissingLocally",
-  /// "itemFailedToUpload" or "itemIsCurrent". If it is: "itemNotUploaded" or "itemIsInvalid".
+  /// Why the binary has to be sent: "itemNotUploaded" or "itemIsInvalid". Or why not: "notAsset",
+  /// "metadataNotUploaded", "itemMissingLocally", "itemFailedToUpload" or "itemIsCurrent".
   std::string_view reason;
 };
 // The first two raise an Error for an empty type.

@@ -16,7 +16,7 @@ class HxZuCatalog {
   HxZuCatalog(std::string serverBase, std::string_view idOrHref, Ref<ZuUser> user);
 
   const std::string& catalogId() const noexcept { return id_; }
-  /// "/v1.0/catalogs/" and the id.
+  /// The catalog's URL path: "/v1.0/catalogs/" and the id.
   const std::string& catalogHref() const noexcept { return href_; }
   const std::string& zuUserId() const noexcept { return user_->id(); }
 

@@ -14,13 +14,14 @@ namespace talvo::HxZuSyncUtils {
 /// store, the device or the service adds.
 std::string hashDocValue(const Table& document);
 
-/// Sends a change to the service. Returns false if the service has accepted it, or else why not.
+/// A function that sends a change to the service. It resolves with false if the service has
+/// accepted the change, or else with the reason why not.
 using Upload = std::function<Promise<Value>(const Table& update)>;
 /// The upload functions by document type. Documents of a type with an empty function aren't sent.
 using Uploads = std::map<std::string, Upload, std::less<>>;
 
-/// Sends one change after the other. Returns the refused ones, as docstore/slots/HxSyncPeer.h
-/// describes.
+/// Sends the changes one after another. Resolves with those that the service has refused, in the
+/// form that docstore/slots/HxSyncPeer.h describes.
 Running<Table> sendUpdatesP_imp(const Table& updates, const Uploads& uploads);
 
 /// Returns the refusal of a change that the service will never accept.
