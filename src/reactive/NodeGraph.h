@@ -44,7 +44,7 @@ class GraphNode : public Closeable {
   ~GraphNode() override = default;
 
   /// Called when the graph destroys the node: release every callable, value and handle.
-  virtual void dissolve() noexcept { forgetCompanions(); }
+  virtual void dissolve() noexcept { releaseWithoutClosing(); }
   void unreferenced() noexcept override;
   bool isGraphNode() const noexcept final { return true; }
   /// Whether something that the graph can't see keeps this node alive. Only called for nodes that

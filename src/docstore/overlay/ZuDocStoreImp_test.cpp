@@ -102,7 +102,7 @@ TEST_F(ZuDocStoreImpTest, StampsEditsAndStopsInTheDebugger) {
   device.process().provide(phone);
   struct Debugger final : HostDebugger {
     void halt(std::string_view) override { ++halts; }
-    void noteError(std::string_view message) override { errors.emplace_back(message); }
+    void onError(std::string_view message) override { errors.emplace_back(message); }
     int halts = 0;
     std::vector<std::string> errors;
   } debugger;

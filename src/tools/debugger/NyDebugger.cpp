@@ -84,7 +84,7 @@ NyDebugger::NyDebugger(Process& process, const Table& settings)
   thread_ = std::thread([this, url] { runHub(url); });
 
   process.setDebugger(this);
-  process.modules().addToThreads(
+  process.modules().onThreadStart(
       [this] { Universe::current().state<NyDebugLoop>().begin(hub_, threadCount_++); });
   process.shared<ScriptWatchers>().join.push_back(
       [](ScriptEngine& engine) { Universe::current().state<NyDebugLoop>().watch(engine); });
@@ -206,7 +206,7 @@ void NyDebugger::halt(std::string_view reason) {
   if (hub_.breakOnHalt) Universe::current().state<NyDebugLoop>().halt(reason);
 }
 
-void NyDebugger::noteError(std::string_view message) {
+void NyDebugger::onError(std::string_view message) {
   if (hub_.breakOnThrow) Universe::current().state<NyDebugLoop>().haltAtError(message);
 }
 
