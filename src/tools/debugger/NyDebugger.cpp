@@ -112,7 +112,7 @@ void NyDebugger::keepToken() const {
   auto& files = process_.use<Files>();
   if (files.attributes(tokenFile_)) files.remove(tokenFile_);
   auto file = files.makeDraft(tokenFile_.substr(0, tokenFile_.rfind('/')));
-  file->keepToUser();
+  file->restrictToOwner();
   file->write(kHeader + (": " + bearer()));
   if (!file->publish(tokenFile_)) throw Error("Somebody else has made " + tokenFile_);
 }
