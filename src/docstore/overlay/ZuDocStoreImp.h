@@ -105,7 +105,7 @@ class ZuDocStoreImp final : public Closeable {
   std::optional<Row> findRow(std::string_view docId, std::optional<std::string_view> docType = {});
   /// Finds a stored document that may be damaged. Deletes what can't be read of it, since the
   /// service will send that again.
-  std::optional<Row> findWhatIsWhole(std::string_view docId);
+  std::optional<Row> findAndRepairRow(std::string_view docId);
   void insert(std::string_view docId, std::string_view docType, const Value& serverValue,
               const Table& localOverlay);
 
@@ -117,9 +117,9 @@ class ZuDocStoreImp final : public Closeable {
     std::optional<FieldPath> condition = {};
     Value expected = {};  // the value that the field at `condition` must have
   };
-  static Edit editFrom(const Table& args);
-  void carryOut(const Edit& edit);
-  enum class Edits : uint8_t { keep, giveUp };
+  static Edit parseEdit(const Table& args);
+  void applyEdit(const Edit& edit);
+  enum class Edits : uint8_t { keep, discard };
   void mergeInto(std::string_view docId, std::optional<std::string_view> docType,
                  const Table& overlay, Edits edits);
   // Both return an entry for the log of conflicts if a conflict began or ended; else an absent
