@@ -73,7 +73,7 @@ TEST_F(OriginalsTest, LostOnesGoOutOnceTheirPhotoIsImportedAgain) {
   import();
   settle();
   phone.in([&] { EXPECT_TRUE(LkFileUtils::remove(pathNow()).isData()); });
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_EQ(statusNow(), "lost");
 
@@ -89,7 +89,7 @@ TEST_F(OriginalsTest, GoOutWhenTheirPhotoIsImportedAgainBeforeTheyAreMissed) {
   settle();
   phone.in([&] { EXPECT_TRUE(LkFileUtils::remove(pathNow()).isData()); });
   import();
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_EQ(masterOnService(), sha256);
 }
@@ -103,7 +103,7 @@ TEST_F(OriginalsTest, AreTakenFromWhoeverHasThemWhileTheServiceDoesnt) {
   // The phone is gone, and Ann has deleted the photo from the card, since the tablet has it.
   phone.in([] { ZuAccountService::setCurrentUser({}); });
   import(tablet);
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_EQ(masterOnService(), sha256);
   EXPECT_TRUE(isShown(tablet));
@@ -117,7 +117,7 @@ TEST_F(OriginalsTest, GivePicturesAnewThatNobodyHas) {
   settle();
   EXPECT_FALSE(isShown(tablet));
   losesOnPhone("");  // the documents, too
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_TRUE(isShown(phone));
   EXPECT_TRUE(isShown(tablet));
@@ -131,7 +131,7 @@ TEST_F(OriginalsTest, GivePicturesAnewThatAreLostBeforeTheyAreSent) {
   import();
   settle();
   losesOnPhone("previewCache");
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_TRUE(isShown(tablet));
   EXPECT_FALSE(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "files",
@@ -178,7 +178,7 @@ TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {
   EXPECT_EQ(purge(), "data, true");
   settle();
   EXPECT_EQ(pathNow(), path) << "the only copy";
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_EQ(masterOnService(), sha256);
   EXPECT_EQ(purge(), "data, true");
