@@ -106,7 +106,7 @@ Promise<Value> Upload::noteSendingP(Table payload) const {
 HttpResult Upload::sendP(Table payload, std::string body, HttpOptions options) const {
   const Value note = co_await noteSendingP(payload);
   const ServiceAnswer answer = co_await settled(putP(docUrl, body, options));
-  if (note.isNumber() && answer.isSurelyNotTaken())
+  if (note.isNumber() && answer.isSurelyNotStored())
     (void)co_await settled(applyOverlaysP({unansweredAt(note, {{"_delete", true}})}));
   co_return Outcome(answer);
 }

@@ -86,7 +86,7 @@ Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
     answer = co_await settled(sendAlbumAnewP(upload));
     if (answer.isMissing()) co_return co_await upload.setServerValueP(deleted());
   }
-  if (!answer.isTaken()) co_await refusal(body, answer);
+  if (!answer.isStored()) co_await refusal(body, answer);
   co_await reloadP(upload, payload);
 }
 
@@ -187,7 +187,7 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
     const Rows spaces = co_await upload.arguments.indexStore->queryP(kSpaceToDelete);
     if (spaces.empty()) co_return co_await giveUpSpaceP(upload);
   }
-  if (!answer.isTaken()) co_await refusal(body, answer);
+  if (!answer.isStored()) co_await refusal(body, answer);
   co_await reloadP(upload, payload);
 }
 
