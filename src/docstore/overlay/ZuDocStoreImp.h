@@ -49,8 +49,9 @@ class ZuDocStoreImp final : public Closeable {
   void applyOverlay(const Table& args);
   /// Carries out a list of up to 1000 edits, each as for `applyOverlay`: all or none.
   void applyOverlays(const Table& edits);
-  /// Stores the service's new value. With `clearsLocalOverlay` the local edits are discarded,
-  /// unless the value is the same as before. Without it, a value that is the same as before only
+  /// Stores the service's new value. With `clearsLocalOverlay` the local edits are discarded, but
+  /// only if the value has changed. This is intended: an unchanged value may have been requested
+  /// before the service got the edits. Without `clearsLocalOverlay`, an unchanged value only
   /// removes edits that would change nothing on the service.
   void setServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                       bool clearsLocalOverlay = false);
