@@ -23,7 +23,8 @@ cloud::User runService(const std::string& folder, const KilledProcess::Send& sen
   process.provide<Randomness>(std::make_shared<LinuxRandomness>());
   ThreadLoop loop(process, "service");
   Universe::Entered entered(loop.universe());
-  auto service = make<cloud::Service>(cloud::Service::Options{.folder = folder, .remembers = 0});
+  auto service =
+      make<cloud::Service>(cloud::Service::Options{.folder = folder, .recordedRequests = 0});
   cloud::User user;
   if (send) {
     HttpServer server(0, service->handler());
