@@ -26,11 +26,11 @@ inline AnyBehavior askAgainB(std::function<AnyPromise()> ask) {
 /// The answer, asked for anew with each change of the cause. Until that is there the one before
 /// stays.
 inline AnyBehavior askWithEachB(const AnyBehavior& cause, std::function<AnyPromise()> ask) {
-  return cause
-      ->closingMapSwitchB([ask = std::move(ask)](const Value&) {
-        return ask()->untilResolvedB({HxUnknown::value()});
-      })
-      ->filterB(&HxUnknown::isKnown);
+  const AnyBehavior answer = cause->closingMapSwitchB(
+      [ask = std::move(ask)](const Value&) { return ask()->untilResolvedB({HxUnknown::value()}); });
+  AnyBehavior shown = answer->filterB(&HxUnknown::isKnown);
+  shown->addCloseTarget(answer.get());
+  return shown;
 }
 
 }  // namespace talvo
