@@ -18,9 +18,9 @@ class Host {
  public:
   struct Options {
     /// Keeps everything in this folder instead of the user's.
-    std::optional<std::string> data;
+    std::optional<std::string> data = {};
     /// Makes the device a phone, whose photo library is this folder.
-    std::optional<std::string> photoLibrary;
+    std::optional<std::string> photoLibrary = {};
     /// Diagnostic output of any thread.
     std::function<void(std::string_view line)> print;
     /// As in Process::Options.
@@ -30,9 +30,9 @@ class Host {
   explicit Host(Options options);
 
   Process& process() noexcept { return process_; }
-  /// Lets developers look into the app, if the configuration says so. Called on the main thread
-  /// once that is read.
-  void startDebugger();
+  /// Reads the configuration, and lets developers look into the app if that says so. Called once on
+  /// the main thread, in its universe, before any other thread starts.
+  void start();
 
  private:
   std::optional<OwnedFolder> data_;  // as long as anything can write there

@@ -20,7 +20,6 @@
 #include "host/ServiceCommand.h"
 #include "host/SignIn.h"
 #include "host/Terminal.h"
-#include "kernel/NyConfiguration.h"
 #include "models/Models.h"
 #include "tools/prompt/Prompt.h"
 #include "tools/script/ScriptModules.h"
@@ -87,14 +86,6 @@ std::string readText(std::istream& input, const std::string& name) {
   if (!input || input.bad()) throw Error(name + " can't be read");
   return text;
 }
-
-/// This program's own code has no switches.
-struct NoSwitches final : NativeSwitches {
-  bool areNativeSwitchesInited() const override { return true; }
-  Outcome setNativeSwitch(std::string_view name, const Value&) override {
-    return Outcome::error("There is no native switch " + std::string(name));
-  }
-};
 
 /// A script finds others in its own folder and among the app's resources. The app's data come from
 /// elsewhere, and are never run.
@@ -260,11 +251,8 @@ int run(const Arguments& arguments) {
              .debug = ownFolder && !arguments.rest.empty()});
   Universe universe(host.process(), "main", [&] { terminal.wake(); });
   Universe::Entered entered(universe);
-  NoSwitches switches;
-  NyConfiguration::start(switches);
-  host.startDebugger();
-  terminal.print({});  // how to reach it, before a script that may hang
-  ModuleRegistry::beginThread();
+  host.start();
+  terminal.print({});  // how to reach the debugger, before a script that may hang
   if (arguments.command == Command::service) {
     ServiceCommand::run(terminal, universe, arguments.rest);
     return 0;
