@@ -108,7 +108,7 @@ struct AppFixture : SyncFixture {
     std::string news() const {
       const std::string all = text();
       if (all.starts_with("{listHash")) return all.substr(0, all.find(','));
-      return std::regex_replace(all, std::regex("displayDate = \\w+"), "");
+      return std::regex_replace(all, std::regex("(displayDate|timestamp) = [\\w ]+"), "");
     }
     /// Waits until the model's value contains the text. Fails the test if it never does.
     void shows(const std::string& wanted) const {
