@@ -13,8 +13,8 @@ void RuntimeModules::addTo(ModuleRegistry& registry) {
   HxDiagnosticLogImp::addTo(registry);
   HxAnalyticsServiceImp::addTo(registry);
   LkDataCache::addWorkersTo(registry);
-  registry.addToThreads(HxDiagnosticLog::takePart);
-  registry.addToThreads(HxLeakCheck::takePart);
+  registry.addToThreads(HxDiagnosticLog::answerRequests);
+  registry.addToThreads(HxLeakCheck::answerRequests);
 }
 
 }  // namespace talvo
