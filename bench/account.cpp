@@ -14,20 +14,21 @@ namespace {
 constexpr int kRequests = 1000;
 constexpr int kRounds = 7;
 
-/// Without `tell`, signs a user up at the service and returns the user. With `tell`, serves
+/// Without `send`, signs a user up at the service and returns the user. With `send`, serves
 /// requests until the process is killed.
-cloud::User runService(const std::string& folder, const KilledProcess::Tell& tell) {
+cloud::User runService(const std::string& folder, const KilledProcess::Send& send) {
   SystemClock clock;
   Process process({.clock = clock, .print = App::print});
   process.provide<Files>(std::make_shared<LinuxFiles>(""));
   process.provide<Randomness>(std::make_shared<LinuxRandomness>());
   ThreadLoop loop(process, "service");
   Universe::Entered entered(loop.universe());
-  auto service = make<cloud::Service>(cloud::Service::Options{.folder = folder, .remembers = 0});
+  auto service =
+      make<cloud::Service>(cloud::Service::Options{.folder = folder, .recordedRequests = 0});
   cloud::User user;
-  if (tell) {
+  if (send) {
     HttpServer server(0, service->handler());
-    tell(server.port());
+    send(server.port());
     loop.run();
   } else {
     user = service->signUp("ada@example.com");
@@ -53,8 +54,8 @@ void measure(const std::function<HttpResult()>& send, const std::function<void(d
 
 void run(const std::string& folder) {
   const cloud::User ada = runService(folder + "/service", nullptr);
-  KilledProcess server([&](const auto& tell) { runService(folder + "/service", tell); });
-  const std::string url = "http://127.0.0.1:" + std::to_string(server.hear().value());
+  KilledProcess server([&](const auto& send) { runService(folder + "/service", send); });
+  const std::string url = "http://127.0.0.1:" + std::to_string(server.receive().value());
 
   App app(folder + "/data");
   LkPrefs::set("zuServerOverrideUrl", url);

@@ -40,7 +40,7 @@ void fill(const std::string& folder, Bitmap& photo, int firstNumber, int count) 
       }
     }
     std::ofstream(formatText("%s/%05d.jpg", folder, i), std::ios::binary)
-        << Jpeg::encode(photo, Jpeg::kForKeeping);
+        << Jpeg::encode(photo, Jpeg::kExportQuality);
   }
 }
 

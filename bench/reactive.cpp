@@ -66,7 +66,7 @@ void nodeMadeAndDropped(benchmark::State& state) {
   VariableBehavior source = LkReactive::variableB(0);
   for (auto _ : state) {
     for (int i = 0; i < 1000; i++) source->mapB([](double x) { return x + 1; });
-    bench.device.main().keepHouse();
+    bench.device.main().runHousekeeping();
   }
   state.SetItemsProcessed(state.iterations() * 1000);
 }

@@ -184,7 +184,7 @@ class Screens {
       for (int y = 0; y < pixels.size().height; y++)
         for (int x = 0; x < pixels.rowBytes(); x++)
           pixels.row(y)[x] = static_cast<uint8_t>(x * (i + 1) / 200 + y * (number + 1) / 2);
-      files.push_back(Jpeg::encode(pixels, Jpeg::kForScreens));
+      files.push_back(Jpeg::encode(pixels, Jpeg::kRenditionQuality));
     }
     return files;
   }

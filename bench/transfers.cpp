@@ -147,7 +147,7 @@ class Device {
           Inbox<std::monostate> end("end", [&here](std::monostate) { here.requestEnd(); });
           endService = [send = end.sender()] { send({}); };
           auto service = make<cloud::Service>(
-              cloud::Service::Options{.folder = serviceFolder.path, .remembers = 0});
+              cloud::Service::Options{.folder = serviceFolder.path, .recordedRequests = 0});
           ada = service->signUp("ada@example.com");
           const std::string catalog = "/v1.0/catalogs/" + kCatalogId;
           service->answer(ada.request("PUT", catalog, R"({"name":"Norway"})"));
@@ -157,7 +157,7 @@ class Device {
                 R"({"subtype":"jpeg","payload":{"captureDate":"2014-02-03T04:05:06","notes":")" +
                     std::string(400, 'x') + R"("}})"));
           server = std::make_unique<HttpServer>(0, service->handler());
-          service->moveTo(server->url());
+          service->setUrl(server->url());
           ready.set_value();
         },
         nullptr);

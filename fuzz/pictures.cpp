@@ -10,7 +10,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   fuzz::run(data, size, [](std::string_view bytes) { Renditions::of(Picture(bytes)); });
   // An exported file contains metadata of the original.
   fuzz::run(data, size, [](std::string_view bytes) {
-    static const std::string jpeg = Jpeg::encode(Bitmap({8, 8}), Jpeg::kForKeeping);
+    static const std::string jpeg = Jpeg::encode(Bitmap({8, 8}), Jpeg::kExportQuality);
     Picture(bytes).withMetadata(jpeg,
                                 {.description = "Norway", .captureDate = "2013-05-06T12:34:56.25"});
   });

@@ -18,7 +18,7 @@ Value ServiceAnswer::header(std::string_view name) const {
   return LkTableUtils::derefOpt(info(), name);
 }
 
-bool ServiceAnswer::isSurelyNotTaken() const {
+bool ServiceAnswer::isSurelyNotStored() const {
   return (httpStatus >= 400 && httpStatus < 500) || httpStatus == 503 ||
          LkTableUtils::derefOpt((*this)[2], "errorCodeString") == "hx_err_unreachable";
 }

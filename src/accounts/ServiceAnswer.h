@@ -41,10 +41,10 @@ struct ServiceAnswer : Outcome {
   /// only the service adds a code of its own.
   bool isFromService() const { return !header("X-Result-Code").isAbsent(); }
   /// Whether the service has accepted and stored what was sent.
-  bool isTaken() const { return httpStatus == 201 || httpStatus == 204; }
+  bool isStored() const { return httpStatus == 201 || httpStatus == 204; }
   /// Whether the service has certainly not stored what was sent: no server was reached, or the
   /// request was refused. After other failures the service may have stored it.
-  bool isSurelyNotTaken() const;
+  bool isSurelyNotStored() const;
   /// Whether the service says that the thing doesn't exist.
   bool isMissing() const { return httpStatus == 404 && isFromService(); }
   /// Whether a deletion has succeeded. This includes things that didn't exist.

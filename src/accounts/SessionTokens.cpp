@@ -22,11 +22,11 @@ namespace {
 
 /// Returns what the keychain has of the user. Returns an empty table if a token is missing or the
 /// keychain can't be read. The user then has to sign in again.
-Table recordIn(const Outcome& kept) {
+Table recordIn(const Outcome& stored) {
   Table record;
   try {
-    if (kept.isData() && kept[0].isText())
-      record = LkJsonDecoder::decodeWebSafeJson_stripNull(kept[0]).tableOrEmpty();
+    if (stored.isData() && stored[0].isText())
+      record = LkJsonDecoder::decodeWebSafeJson_stripNull(stored[0]).tableOrEmpty();
   } catch (const Error&) {
   }
   // Earlier releases have stored the tokens under these names.
@@ -43,10 +43,10 @@ Table recordIn(const Outcome& kept) {
 
 SessionTokens::SessionTokens(std::string_view userId) : userId_(userId) {
   changeTokens(
-      Tokens(LkKeychainService::readP(userId)->mapP([this](const Outcome& kept) -> Resolution {
-        if (generation_ == 1) return takeKept(kept);
+      Tokens(LkKeychainService::readP(userId)->mapP([this](const Outcome& stored) -> Resolution {
+        if (generation_ == 1) return handleStored(stored);
         // The user has signed in again meanwhile.
-        replaced_ = recordIn(kept)["access_token"];
+        replaced_ = recordIn(stored)["access_token"];
         return tokens_;
       })));
 }
@@ -60,15 +60,15 @@ void SessionTokens::changeTokens(const Tokens& tokens) {
   ++generation_;
 }
 
-Outcome SessionTokens::takeKept(const Outcome& kept) {
-  if (!kept.isData()) {
+Outcome SessionTokens::handleStored(const Outcome& stored) {
+  if (!stored.isData()) {
     log_.error("forcing logout because error occurred reading keychain");
     hasValidLogin_.set(false);
-    return kept;
+    return stored;
   }
-  const Table record = recordIn(kept);
+  const Table record = recordIn(stored);
   if (!record.empty()) {
-    showUserInfo(record.copy());
+    updateUserInfo(record.copy());
     return Outcome::data(record["access_token"], record["refresh_token"]);
   }
   log_.error("no refresh/access token found in keychain result");
@@ -83,7 +83,7 @@ Outcome SessionTokens::takeKept(const Outcome& kept) {
   return Outcome::error(Messages::kNoTokens);
 }
 
-void SessionTokens::showUserInfo(Table record) {
+void SessionTokens::updateUserInfo(Table record) {
   for (const char* secret : {"access_token", "refresh_token"}) record.set(secret, {});
   if (!LkTableUtils::deepEquals(userInfo_->valueNow(), record)) userInfo_.set(record);
 }
@@ -144,7 +144,7 @@ void SessionTokens::renew(unsigned generation, const ServiceAnswer& refusal) {
   AnyPromise renewed = renewP(tokens_->outcome()[1].toText(), identityUrlOf(refusal));
   changeTokens(Tokens(renewed->mapP(
       [this, lastGood = tokens_, mine = generation_ + 1](const Outcome& outcome) -> Resolution {
-        if (generation_ == mine) return takeRenewed(lastGood, outcome);
+        if (generation_ == mine) return handleRenewed(lastGood, outcome);
         // The user has signed in or out meanwhile.
         replaced_ = LkTableUtils::derefOpt(outcome[0], "access_token");
         if (!replaced_.isText()) replaced_ = lastGood->outcome()[0];
@@ -152,7 +152,7 @@ void SessionTokens::renew(unsigned generation, const ServiceAnswer& refusal) {
       })));
 }
 
-Resolution SessionTokens::takeRenewed(const Tokens& lastGood, const Outcome& outcome) {
+Resolution SessionTokens::handleRenewed(const Tokens& lastGood, const Outcome& outcome) {
   if (outcome.isData() && outcome[0].isTable()) {
     Table record = outcome[0].table();
     if (record["access_token"].isText()) {
@@ -187,19 +187,20 @@ std::string identityAddress(const char* path, const std::string& accessToken) {
                                   {"access_token", accessToken}});
 }
 
-HttpResult askToEndP(const std::string& accessToken) {
+HttpResult requestRevocationP(const std::string& accessToken) {
   const std::string address = identityAddress("/logout", accessToken);
   return LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET"});
 }
 
 /// Makes the identity service revoke both tokens of a sign-in.
-Promise<std::string> endP(std::string accessToken) {
+Promise<std::string> revokeP(std::string accessToken) {
   const Value known = LkPrefs::get("ivqBaseUrl");
-  ServiceAnswer answer = co_await settled(askToEndP(accessToken));
+  ServiceAnswer answer = co_await settled(requestRevocationP(accessToken));
   if (answer.httpStatus == 0) {
     // The identity service may have moved since the user signed in.
     const Outcome found = co_await settled(ZuAccountService::getIvqAuthUrlP());
-    if (found.isData() && found[1] != known) answer = co_await settled(askToEndP(accessToken));
+    if (found.isData() && found[1] != known)
+      answer = co_await settled(requestRevocationP(accessToken));
   }
   if (!answer.isData()) co_return answer;
   if (answer.httpStatus == 200) co_return "done";
@@ -221,12 +222,12 @@ Running<std::string> SessionTokens::signOutP() {
     // This took so long that the user has signed in again. Only the earlier sign-in ends.
     const Value earlier = std::exchange(replaced_, {});
     if (!earlier.isText()) co_return "done";
-    co_return endP(earlier.toText());
+    co_return revokeP(earlier.toText());
   }
   hasValidLogin_.set(true);
   signOutLocally();
   if (!tokens.isData()) co_return tokens;
-  co_return endP(tokens[0].toText());
+  co_return revokeP(tokens[0].toText());
 }
 
 SessionTokens::OtherToken SessionTokens::exchangeP() {

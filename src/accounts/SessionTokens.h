@@ -42,11 +42,11 @@ class SessionTokens final : public Closeable {
   using Tokens = Promise<std::string, std::string>;
 
   void changeTokens(const Tokens& tokens);
-  Outcome takeKept(const Outcome& kept);
-  void showUserInfo(Table record);
+  Outcome handleStored(const Outcome& stored);
+  void updateUserInfo(Table record);
   Running<void> storeP(const Table& record);
   void signOutLocally();
-  Resolution takeRenewed(const Tokens& lastGood, const Outcome& outcome);
+  Resolution handleRenewed(const Tokens& lastGood, const Outcome& outcome);
 
   const std::string userId_;
   Log& log_ = LkLogging::log("OAuth2SessionImp");

@@ -118,7 +118,7 @@ struct SignInHistory {
                         .body = HxURI::buildQueryString(form)})
                .status == 200;
   }
-  void takeBackTokens() {
+  void revokeTokens() {
     const cloud::Client& client = cloud.client();
     cloud.answer({.url = "/identity/logout?client_id=" + client.id +
                          "&client_secret=" + client.secret + "&access_token=" + accessToken});
@@ -154,7 +154,7 @@ struct SignInHistory {
       (*user)->getP(ZuCatalogUrls::catalogsUrl())->runUntilDone();
     } else if (act == 4 && wanted && isKnown && pick(4) == 0) {
       told += "\ntokens are taken back";
-      takeBackTokens();
+      revokeTokens();
     } else if (act == 5) {
       told += "\ntrouble";
       spoilNetwork();

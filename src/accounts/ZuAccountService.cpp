@@ -30,7 +30,7 @@ struct State final : ModuleState {
     if (session) session->close();
     session = nullptr;
     signIn = nullptr;
-    kept = {};
+    signInQueue = {};
   }
   CurrentUser user;
   /// The session of the last sign-in. Holding it keeps its worker running.
@@ -38,7 +38,7 @@ struct State final : ModuleState {
   unsigned signIns = 0;
   std::string accessToken;  // of the last sign-in
   Promise<void> signIn;
-  ChangeQueue kept;  // sign-ins whose tokens are being stored
+  ChangeQueue signInQueue;  // sign-ins whose tokens are being stored
   Log& log = LkLogging::log("ZuAccountService");
 };
 
@@ -51,7 +51,7 @@ std::string ownAccountUrl() {
 Promise<Value> storedProfileP(ZuUser& user) { co_return co_await user.userInfoP(); }
 
 /// Stores the tokens of the user who has this profile, and returns the user's id.
-Promise<std::string> keepUserP(Value profile, std::string accessToken, std::string refreshToken) {
+Promise<std::string> storeUserP(Value profile, std::string accessToken, std::string refreshToken) {
   const std::string urn = profile.isTable() ? profile.table()["id"].toText() : std::string();
   const std::string id = urn.substr(urn.size() < 32 ? 0 : urn.size() - 32);
   if (!HxArguments_uuid::isUuid(std::string_view(id)))
@@ -81,12 +81,12 @@ Promise<void> finishSignInP(unsigned number, Outcome profile, std::string access
   State& state = State::current();
   if (state.signIns != number) co_return;  // a later one counts
   Outcome user = profile;
-  if (profile.isData()) user = co_await settled(keepUserP(profile[0], accessToken, refreshToken));
+  if (profile.isData()) user = co_await settled(storeUserP(profile[0], accessToken, refreshToken));
   const Value before = LkPrefs::get(kCurrentUser);
-  const Value kept = user.isData() ? user[0] : Value();
-  const Value now = state.signIns == number ? kept : before;
+  const Value signedIn = user.isData() ? user[0] : Value();
+  const Value now = state.signIns == number ? signedIn : before;
   LkPrefs::set(kCurrentUser, now);
-  for (const Value& other : {before, kept})
+  for (const Value& other : {before, signedIn})
     if (other.isText() && other != now) ZuUser::make(other.text())->logoutP();
   co_await user;
 }
@@ -100,7 +100,8 @@ Running<void> signInP(std::string accessToken, std::string refreshToken) {
   const Outcome profile =
       co_await settled(HxHttpClient::getP(ownAccountUrl(), options)
                            ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP));
-  co_await state.kept.addP([=] { return finishSignInP(mine, profile, accessToken, refreshToken); });
+  co_await state.signInQueue.addP(
+      [=] { return finishSignInP(mine, profile, accessToken, refreshToken); });
 }
 
 Promise<std::string, std::string> authUrlP() {

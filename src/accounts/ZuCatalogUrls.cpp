@@ -40,10 +40,10 @@ std::string ZuCatalogUrls::urlNow(std::string_view url) {
   return baseServerUrl() + std::string(url.substr(url.find(kApi)));
 }
 
-std::string ZuCatalogUrls::withId(std::string_view url, std::string_view place,
+std::string ZuCatalogUrls::withId(std::string_view url, std::string_view placeholder,
                                   std::string_view id) {
   std::string filled(url);
-  LkStringUtils::replaceAll(filled, place, id);
+  LkStringUtils::replaceAll(filled, placeholder, id);
   return filled;
 }
 

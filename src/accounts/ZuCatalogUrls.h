@@ -21,7 +21,8 @@ std::string catalogUrl(std::string_view catalogId);
 std::string checkForRelativeUrlAndAppendBase(std::string_view url, std::string_view base);
 /// Updates a stored URL of the service, which may have moved to another address since.
 std::string urlNow(std::string_view url);
-/// Fills in a URL template from the service: replaces `place`, such as "{revision_id}", by the id.
-std::string withId(std::string_view url, std::string_view place, std::string_view id);
+/// Fills in a URL template from the service: replaces `placeholder`, such as "{revision_id}", by
+/// the id.
+std::string withId(std::string_view url, std::string_view placeholder, std::string_view id);
 
 }  // namespace talvo::ZuCatalogUrls

@@ -108,6 +108,7 @@ AnyPromise ZuUser::fetchP(bool ignoresCurrentUser) {
 
 void ZuUser::storeProfile(const Value& profile) {
   if (hasBeenOrWillBeClosed() || !profile.isTable()) return;
+  // Settings are sent to the service before they are stored here, so a changed profile has them.
   documents().setServerValueP(UserFields::kType, id_, profile.table(),
                               Table{{"clearLocalOverlay", true}});
 }

@@ -42,14 +42,14 @@ HttpOptions jsonOptions(const char* method) {
 }
 
 /// Changes one setting on the service.
-Running<void> settingP(ZuUser& user, const Table& setting) {
+Running<void> changeSettingP(ZuUser& user, const Table& setting) {
   return user
       .putP(accountUrl(user) + "/settings",
             LkJsonEncoder::encodeZuUploadJson(Table{{"talvo", setting}}), jsonOptions("POST"))
       ->mapDataP([] { return true; });
 }
 
-Running<void> changeP(ZuUser& user, const Table& overlay) {
+Running<void> editUserP(ZuUser& user, const Table& overlay) {
   return user.documents().applyOverlayToDocumentP(
       {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
 }
@@ -134,7 +134,7 @@ Running<void> registerP(ZuUser& user, Table registration) {
   Table overlay{{kToken, address}};
   if (Value old = derefOpt(document, "_localOnly", kToken); old.isText())
     overlay.set(kOldTokens, Table{{old, true}});
-  co_await changeP(user, {{"_localOnly", overlay}});
+  co_await editUserP(user, {{"_localOnly", overlay}});
   // A registration that can't be removed now is removed after the next one.
   removeOthersP(user, address.toText());
 }
@@ -143,7 +143,7 @@ Promise<int64_t> addPendingP(ZuUser& user, std::string catalogId, int64_t added)
   const Value document = co_await user.userInfoP();
   const Value known = derefOpt(document, "_localOnly", kPendingUploads, catalogId);
   const int64_t sum = (known.isNumber() ? static_cast<int64_t>(known.number()) : 0) + added;
-  co_await changeP(user, local(kPendingUploads, catalogId, sum));
+  co_await editUserP(user, local(kPendingUploads, catalogId, sum));
   co_return sum;
 }
 
@@ -155,8 +155,8 @@ Running<void> ZuUserSettings::setActivityBookmarkP(ZuUser& user, std::string cat
                                                    std::string bookmark) {
   log().debug("activity bookmark of catalog %s: %s", catalogId, bookmark);
   const Table bookmarks{{"activity_bookmarks", Table{{catalogId, bookmark}}}};
-  co_await settingP(user, bookmarks);
-  co_await changeP(user, {{"settings", Table{{"talvo", bookmarks}}}, {"_localOnly", bookmarks}});
+  co_await changeSettingP(user, bookmarks);
+  co_await editUserP(user, {{"settings", Table{{"talvo", bookmarks}}}, {"_localOnly", bookmarks}});
 }
 
 Behavior<Value> ZuUserSettings::getActivityBookmarkB(ZuUser& user, const std::string& catalogId) {
@@ -188,7 +188,7 @@ Promise<Value> ZuUserSettings::vantrelOptInP(ZuUser& user) {
 Running<void> ZuUserSettings::setVantrelOptInP(ZuUser& user, std::optional<bool> isIn) {
   const Value value = isIn ? Value(*isIn) : JsonNull::value();
   user.state<State>().localOptIn.set(value);
-  return settingP(user, {{"vantrelOptIn", value}});
+  return changeSettingP(user, {{"vantrelOptIn", value}});
 }
 
 Promise<Table> ZuUserSettings::deviceClassesUsedP(ZuUser& user) {
@@ -202,13 +202,13 @@ Promise<Table> ZuUserSettings::deviceClassesUsedP(ZuUser& user) {
 
 Running<void> ZuUserSettings::setDeviceClassUsedP(ZuUser& user, const std::string& deviceClass,
                                                   std::optional<std::string> time) {
-  return settingP(user,
-                  {{"timestamp_" + deviceClass, time ? *time : LkDate::timeInIso8601Format()}});
+  return changeSettingP(
+      user, {{"timestamp_" + deviceClass, time ? *time : LkDate::timeInIso8601Format()}});
 }
 
 Running<void> ZuUserSettings::DEBUG_clearDeviceClassUsedP(ZuUser& user,
                                                           const std::string& deviceClass) {
-  return settingP(user, {{"timestamp_" + deviceClass, JsonNull::value()}});
+  return changeSettingP(user, {{"timestamp_" + deviceClass, JsonNull::value()}});
 }
 
 Promise<int64_t> ZuUserSettings::collaboratorLimitP(ZuUser& user) {
@@ -235,13 +235,13 @@ Running<void> ZuUserSettings::setDownloadBookmarkP(ZuUser& user, std::string cat
   known.onDevice = std::max(known.onDevice, count);
 
   if (isNewToService) {
-    const Outcome told = co_await settled(settingP(user, progress));
+    const Outcome sent = co_await settled(changeSettingP(user, progress));
     // The next call tries again, unless another one has raised the counts since.
-    if (!told.isData() && known.onService == count) known.onService = before.onService;
-    if (!told.isData() && known.onDevice == count) known.onDevice = before.onDevice;
-    co_await told;
+    if (!sent.isData() && known.onService == count) known.onService = before.onService;
+    if (!sent.isData() && known.onDevice == count) known.onDevice = before.onDevice;
+    co_await sent;
   }
-  if (!overlay.empty()) co_await changeP(user, overlay);
+  if (!overlay.empty()) co_await editUserP(user, overlay);
 }
 
 Behavior<Value, int64_t> ZuUserSettings::getDownloadBookmarkB(ZuUser& user,
@@ -281,7 +281,7 @@ Running<int64_t> ZuUserSettings::addToPendingUploadCountP(ZuUser& user,
 
 Running<void> ZuUserSettings::resetPendingUploadCountP(ZuUser& user, const std::string& catalogId) {
   return user.state<State>().pendingUploads.addP(
-      [=, user = Ref(&user)] { return changeP(*user, local(kPendingUploads, catalogId, 0)); });
+      [=, user = Ref(&user)] { return editUserP(*user, local(kPendingUploads, catalogId, 0)); });
 }
 
 // Push messages.

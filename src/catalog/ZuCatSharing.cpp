@@ -122,7 +122,7 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
   }
   // The service may have created the space even though the response was lost. These deletions make
   // the next sync delete it there.
-  if (answer.httpStatus != 201 && !answer.isSurelyNotTaken())
+  if (answer.httpStatus != 201 && !answer.isSurelyNotStored())
     co_await catalog.docStore().applyOverlaysP(deletionsOf(item, space, membership));
   co_await answer;
   if (answer.httpStatus != 201) co_return Outcome::error("share_failed");
@@ -176,7 +176,7 @@ Promise<void> deleteSpaceAndWaitP(Catalog& catalog, Item item) {
       urlOf(catalog, space), {.requestMethod = "DELETE", .returnHttpErrorsAsData = true}));
   // The documents are also deleted if the response was lost. If the service still has the space,
   // the next sync deletes it there.
-  if (answer.isDeleted() || !answer.isSurelyNotTaken())
+  if (answer.isDeleted() || !answer.isSurelyNotStored())
     co_await catalog.docStore().applyOverlaysP(deletions);
   co_await answer;
   if (!answer.isDeleted()) co_await Outcome::error("cannot unshare");

@@ -218,7 +218,7 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
 HttpResult changeP(ZuUser& user, std::string url, std::string change) {
   const HttpOptions options{.requestMethod = "POST", .requestHeaders = kJson};
   const ServiceAnswer answer = co_await settled(user.putP(url, change, options));
-  if (answer.isError() && !answer.isSurelyNotTaken()) co_return user.putP(url, change, options);
+  if (answer.isError() && !answer.isSurelyNotStored()) co_return user.putP(url, change, options);
   co_return answer;
 }
 
@@ -262,7 +262,7 @@ Promise<void> deleteP(ZuUser& user, std::string id) {
   const HttpOptions options{.requestMethod = "DELETE"};
   ServiceAnswer answer = co_await settled(user.getP(catalogUrl(id), options));
   bool isDeleted = answer.httpStatus == 204;
-  if (!isDeleted && !answer.isSurelyNotTaken()) {  // the service may have deleted it
+  if (!isDeleted && !answer.isSurelyNotStored()) {  // the service may have deleted it
     answer = co_await settled(user.getP(catalogUrl(id), options));
     isDeleted = answer.isDeleted();
   }

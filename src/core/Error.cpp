@@ -8,7 +8,7 @@ namespace talvo {
 Error::Error(std::string message) : message_(std::move(message)) {
   if (!Universe::exists()) return;
   if (HostDebugger* debugger = Universe::current().process().debugger())
-    debugger->noteError(message_);
+    debugger->onError(message_);
 }
 
 std::string currentErrorMessage() {

@@ -15,7 +15,7 @@ class HostDebugger {
   virtual void halt(std::string_view reason) = 0;
   /// Called whenever an Error is constructed, which is usually just before it is thrown. May also
   /// stop the thread.
-  virtual void noteError(std::string_view message) = 0;
+  virtual void onError(std::string_view message) = 0;
 };
 
 }  // namespace talvo

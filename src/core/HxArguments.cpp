@@ -57,11 +57,11 @@ std::string mismatch(const Value& value, std::string_view spec) {
 }  // namespace
 
 void check(Args args, std::initializer_list<std::string_view> specs) {
-  size_t place = 0;
+  size_t index = 0;
   for (std::string_view spec : specs) {
-    const Value& value = args[place++];
+    const Value& value = args[index++];
     if (!fits(value, spec))
-      throw Error("bad argument #" + std::to_string(place) + " (" + mismatch(value, spec) + ")");
+      throw Error("bad argument #" + std::to_string(index) + " (" + mismatch(value, spec) + ")");
   }
 }
 

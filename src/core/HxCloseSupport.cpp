@@ -105,7 +105,7 @@ class CloseQueue final : public ModuleState {
     run();
     pushAll([this](Closeable& object) {
       if (object.mustClose_)
-        report({Ref(&object), "mustClose", object.companions().created, false}, "at its end");
+        report({Ref(&object), "mustClose", object.closeWork().created, false}, "at its end");
       return object.mustClose_;
     });
     run();
@@ -128,46 +128,46 @@ class CloseQueue final : public ModuleState {
 void Closeable::close() {
   if (bounced_) return;
   Ref<Closeable> alive(this);
-  if (willClose()) Universe::guarded("closing", [this] { onClose(); });
+  if (closeTargets()) Universe::guarded("closing", [this] { onClose(); });
 }
 
-bool Closeable::willClose() {
+bool Closeable::closeTargets() {
   if (mark_ == Mark::closed) return false;
   mark_ = Mark::closed;
   beginClosing();
-  if (!companions_ && !keepsakes_) return true;
+  if (!closeWork_ && !keptObjects_) return true;
   CloseQueue& queue = CloseQueue::current();
-  if (auto companions = std::move(companions_)) {
-    for (auto& target : companions->targets.all()) queue.push(target.lock());
-    for (auto& action : companions->actions) queue.push(std::move(action));
+  if (auto closeWork = std::move(closeWork_)) {
+    for (auto& target : closeWork->targets.all()) queue.push(target.lock());
+    for (auto& action : closeWork->actions) queue.push(std::move(action));
   }
-  if (keepsakes_)
-    for (auto& place : keepsakes_->places)
-      if (place.object && place.closesIt) queue.push(place.object);
+  if (keptObjects_)
+    for (auto& slot : keptObjects_->slots)
+      if (slot.object && slot.closesIt) queue.push(slot.object);
   queue.run();
   return true;
 }
 
 uint32_t Closeable::keep(Ref<Closeable> object, bool closesIt) {
-  if (!keepsakes_) keepsakes_ = std::make_unique<Keepsakes>();
-  auto& [places, firstFree, count] = *keepsakes_;
+  if (!keptObjects_) keptObjects_ = std::make_unique<KeptObjects>();
+  auto& [slots, firstFree, count] = *keptObjects_;
   ++count;
   uint32_t ticket = firstFree;
-  if (ticket == places.size()) {
-    places.push_back({std::move(object), closesIt, 0});
+  if (ticket == slots.size()) {
+    slots.push_back({std::move(object), closesIt, 0});
     ++firstFree;
   } else {
-    firstFree = places[ticket].nextFree;
-    places[ticket] = {std::move(object), closesIt, 0};
+    firstFree = slots[ticket].nextFree;
+    slots[ticket] = {std::move(object), closesIt, 0};
   }
   return ticket;
 }
 
 void Closeable::dropKept(uint32_t ticket) {
-  auto& [places, firstFree, count] = *keepsakes_;
-  places[ticket].nextFree = std::exchange(firstFree, ticket);
+  auto& [slots, firstFree, count] = *keptObjects_;
+  slots[ticket].nextFree = std::exchange(firstFree, ticket);
   --count;
-  places[ticket].object = nullptr;  // last, since this may destroy this object
+  slots[ticket].object = nullptr;  // last, since this may destroy this object
 }
 
 namespace {
@@ -183,51 +183,51 @@ namespace {
 
 }  // namespace
 
-Closeable::Companions& Closeable::companions() {
-  if (!companions_) companions_ = std::make_unique<Companions>();
-  return *companions_;
+Closeable::CloseWork& Closeable::closeWork() {
+  if (!closeWork_) closeWork_ = std::make_unique<CloseWork>();
+  return *closeWork_;
 }
 
 void Closeable::addCloseTarget(Closeable* target, bool repeat) {
   if (!target) return;
   if (mark_ != Mark::open) refuse("addCloseTarget: source for close has already been closed");
   if (target->hasBeenOrWillBeClosed()) return;
-  if (!companions().targets.add(target) && !repeat)
+  if (!closeWork().targets.add(target) && !repeat)
     refuse("Can only add a close target once.",
            "Can only add a close target once: " + toText() + " -> " + target->toText());
 }
 
 void Closeable::removeCloseTarget(Closeable* target) {
-  if (target && companions_) companions_->targets.remove(target);
+  if (target && closeWork_) closeWork_->targets.remove(target);
 }
 
 bool Closeable::Targets::add(Weak<Closeable> target) {
   if (find(target) < all_.size()) return false;
   if (all_.size() >= tidiesAt_) tidy();
-  if (!places_.empty()) places_[target.identity()] = all_.size();
+  if (!indexes_.empty()) indexes_[target.identity()] = all_.size();
   all_.push_back(std::move(target));
   return true;
 }
 
 void Closeable::Targets::remove(const Weak<Closeable>& target) {
-  const size_t place = find(target);
-  if (place == all_.size()) return;
-  all_[place] = {};
-  if (places_.erase(target.identity()) > 0 && places_.empty()) *this = {};
+  const size_t index = find(target);
+  if (index == all_.size()) return;
+  all_[index] = {};
+  if (indexes_.erase(target.identity()) > 0 && indexes_.empty()) *this = {};
 }
 
 size_t Closeable::Targets::find(const Weak<Closeable>& target) const {
-  if (places_.empty()) return std::ranges::find(all_, target) - all_.begin();
-  auto found = places_.find(target.identity());
-  return found == places_.end() ? all_.size() : found->second;
+  if (indexes_.empty()) return std::ranges::find(all_, target) - all_.begin();
+  auto found = indexes_.find(target.identity());
+  return found == indexes_.end() ? all_.size() : found->second;
 }
 
 void Closeable::Targets::tidy() {
   std::erase_if(all_, [](const Weak<Closeable>& known) { return !known; });
   tidiesAt_ = std::max(kMany, 2 * all_.size());
-  places_.clear();
+  indexes_.clear();
   if (all_.size() < kMany) return;
-  for (size_t place = 0; place < all_.size(); place++) places_[all_[place].identity()] = place;
+  for (size_t index = 0; index < all_.size(); index++) indexes_[all_[index].identity()] = index;
 }
 
 void Closeable::addAsCloseTargetOf(Closeable* source) {
@@ -238,11 +238,11 @@ void Closeable::addAsCloseTargetOf(Closeable* source) {
 void Closeable::addCloseAction(std::function<void()> action) {
   if (!action) refuse("addCloseAction: an action is missing");
   if (mark_ != Mark::open) refuse("addCloseAction: source for close has already been closed");
-  companions().actions.push_back(std::move(action));
+  closeWork().actions.push_back(std::move(action));
 }
 
 void Closeable::mustClose() {
-  if (Universe::current().process().debug()) companions().created = HxDebugTraceback::traceback();
+  if (Universe::current().process().debug()) closeWork().created = HxDebugTraceback::traceback();
   closeWhenUnused();
 }
 
@@ -251,9 +251,9 @@ void Closeable::closeWhenUnused() {
   CloseQueue::current();
 }
 
-void Closeable::forgetCompanions() noexcept {
-  auto companions = std::move(companions_);
-  auto keepsakes = std::move(keepsakes_);
+void Closeable::releaseWithoutClosing() noexcept {
+  auto closeWork = std::move(closeWork_);
+  auto keptObjects = std::move(keptObjects_);
 }
 
 void Closeable::unreferenced() noexcept {
@@ -262,7 +262,7 @@ void Closeable::unreferenced() noexcept {
 }
 
 void Closeable::closeWhenIdle() noexcept {
-  Traceback created = companions_ ? companions_->created : Traceback();
+  Traceback created = closeWork_ ? closeWork_->created : Traceback();
   CloseQueue::current().drop({Ref<Closeable>(this), "mustClose", std::move(created), true});
 }
 

@@ -86,7 +86,7 @@ class Closeable : public Object {
   /// Releases the object that `keep` or `keepAndClose` returned this ticket for.
   void dropKept(uint32_t ticket);
   /// Number of objects that `keep` and `keepAndClose` hold now.
-  size_t keptCount() const noexcept { return keepsakes_ ? keepsakes_->count : 0; }
+  size_t keptCount() const noexcept { return keptObjects_ ? keptObjects_->count : 0; }
   /// Makes all later calls of `close` do nothing, including those made because this is a close
   /// target.
   void bounceClosure() noexcept { bounced_ = true; }
@@ -114,22 +114,22 @@ class Closeable : public Object {
   bool outlivesItsReferences() const noexcept { return mustClose_ && mark_ == Mark::open; }
   /// Releases the close targets, close actions and kept objects without closing or running them.
   /// For an object that is discarded without being closed.
-  void forgetCompanions() noexcept;
+  void releaseWithoutClosing() noexcept;
   void unreferenced() noexcept override;
 
  private:
   friend class CloseQueue;
-  bool willClose();
+  bool closeTargets();
   void closeWhenIdle() noexcept;
   friend void HxCloseSupport::mustCloseAtThreadTermination(Closeable* object);
   enum class Mark : uint8_t { open, queued, closed };
-  struct Keepsakes {
-    struct Place {
+  struct KeptObjects {
+    struct Slot {
       Ref<Closeable> object;
       bool closesIt;
       uint32_t nextFree;
     };
-    std::vector<Place> places;  // a ticket is an index in this list
+    std::vector<Slot> slots;  // a ticket is an index in this list
     uint32_t firstFree = 0;
     uint32_t count = 0;
   };
@@ -148,22 +148,22 @@ class Closeable : public Object {
 
     std::vector<Weak<Closeable>> all_;
     size_t tidiesAt_ = kMany;  // with this many targets, remove those that no longer exist
-    std::unordered_map<const void*, size_t> places_;  // indexes in `all_`, if many
+    std::unordered_map<const void*, size_t> indexes_;  // indexes in `all_`, if many
   };
-  struct Companions {
+  struct CloseWork {
     Targets targets;
     std::vector<std::function<void()>> actions;
     Traceback created;
   };
-  Companions& companions();
+  CloseWork& closeWork();
   uint32_t keep(Ref<Closeable> object, bool closesIt);
 
   Mark mark_ = Mark::open;
   bool bounced_ = false;
   bool mustClose_ = false;
   bool closesWithThread_ = false;
-  std::unique_ptr<Companions> companions_;
-  std::unique_ptr<Keepsakes> keepsakes_;
+  std::unique_ptr<CloseWork> closeWork_;
+  std::unique_ptr<KeptObjects> keptObjects_;
 };
 
 /// Closes its object when the Closer is destroyed (at the next idle step), or immediately when

@@ -19,13 +19,13 @@ namespace {
 constexpr size_t kMostFrames = 48;
 
 /// Return addresses, innermost first. They are stored directly after the object.
-struct Frames final : Counted {
-  static Ref<Frames> make(const void* const* addresses, size_t count) {
-    auto* memory = ::operator new(sizeof(Frames) + count * sizeof *addresses);
-    auto frames = Ref<Frames>::adopt(new (memory) Frames);
-    frames->count = count;
-    std::copy_n(addresses, count, const_cast<const void**>(frames->begin()));
-    return frames;
+struct Addresses final : Counted {
+  static Ref<Addresses> make(const void* const* addresses, size_t count) {
+    auto* memory = ::operator new(sizeof(Addresses) + count * sizeof *addresses);
+    auto result = Ref<Addresses>::adopt(new (memory) Addresses);
+    result->count = count;
+    std::copy_n(addresses, count, const_cast<const void**>(result->begin()));
+    return result;
   }
   void operator delete(void* memory) { ::operator delete(memory); }
   const void* const* begin() const { return reinterpret_cast<const void* const*>(this + 1); }
@@ -47,16 +47,16 @@ struct Stack final : ModuleState {
   uintptr_t end = 0;
 };
 
-using Place = Traceback::Place;
+using Frame = Traceback::Frame;
 
-std::string_view moduleOf(const Place& place) {
-  return std::string_view(place.file).substr(0, place.file.rfind('.'));
+std::string_view moduleOf(const Frame& frame) {
+  return std::string_view(frame.file).substr(0, frame.file.rfind('.'));
 }
 
-std::string textOf(const Place& place) {
-  std::string where = place.file + ":" + std::to_string(place.line);
-  if (place.function.empty()) return "\t" + place.file + ": in function <" + where + ">";
-  return "\t" + where + ": in function " + place.function;
+std::string textOf(const Frame& frame) {
+  std::string where = frame.file + ":" + std::to_string(frame.line);
+  if (frame.function.empty()) return "\t" + frame.file + ": in function <" + where + ">";
+  return "\t" + where + ": in function " + frame.function;
 }
 
 std::string demangled(const char* name) {
@@ -84,27 +84,27 @@ class DebugInformation {
 
   /// Returns the source positions of an address, innermost first. There are several where functions
   /// were inlined.
-  std::vector<Place> placesAt(const void* returnAddress) {
+  std::vector<Frame> framesAt(const void* returnAddress) {
     std::scoped_lock lock(mutex_);
     Found found;
     auto address = reinterpret_cast<uintptr_t>(returnAddress) - 1;  // inside the call instruction
-    backtrace_pcinfo(state_, address, &notePlace, &ignoreError, &found);
+    backtrace_pcinfo(state_, address, &addFrame, &ignoreError, &found);
     // The debug information contains function names without their classes, so take the name from
     // the symbol table.
     if (found.isLastWorthALine)
-      backtrace_syminfo(state_, address, &noteSymbol, &ignoreError, &found.places.back().function);
-    return std::move(found.places);
+      backtrace_syminfo(state_, address, &setFunction, &ignoreError, &found.frames.back().function);
+    return std::move(found.frames);
   }
 
  private:
   struct Found {
-    std::vector<Place> places;
+    std::vector<Frame> frames;
     bool isLastWorthALine = false;
   };
 
   DebugInformation() : state_(backtrace_create_state(nullptr, 0, &ignoreError, nullptr)) {}
 
-  static int notePlace(void* data, uintptr_t, const char* path, int line, const char* function) {
+  static int addFrame(void* data, uintptr_t, const char* path, int line, const char* function) {
     auto& found = *static_cast<Found*>(data);
     std::string_view file = path ? path : "";
     file.remove_prefix(file.rfind('/') + 1);
@@ -112,10 +112,10 @@ class DebugInformation {
     if (!found.isLastWorthALine) return 0;
     std::string name = function ? HxDebugTraceback::readableName(demangled(function)) : "";
     if (name == "operator()") name.clear();
-    found.places.push_back({std::string(file), line, std::move(name)});
+    found.frames.push_back({std::string(file), line, std::move(name)});
     return 0;
   }
-  static void noteSymbol(void* function, uintptr_t, const char* name, uintptr_t, uintptr_t) {
+  static void setFunction(void* function, uintptr_t, const char* name, uintptr_t, uintptr_t) {
     if (name)
       *static_cast<std::string*>(function) = HxDebugTraceback::readableName(demangled(name));
   }
@@ -142,7 +142,7 @@ class DebugInformation {
     if (record[0] <= frame) break;
     frame = record[0];
   }
-  result.frames_ = Frames::make(addresses, count);
+  result.addresses_ = Addresses::make(addresses, count);
   return result;
 }
 
@@ -162,17 +162,17 @@ size_t HxDebugTraceback::unwind(const void** addresses, size_t most) noexcept {
   return found.count;
 }
 
-std::vector<Place> Traceback::places() const {
-  std::vector<Place> result;
-  if (frames_)
-    for (const void* address : static_cast<const Frames&>(*frames_))
-      std::ranges::move(DebugInformation::get().placesAt(address), std::back_inserter(result));
+std::vector<Frame> Traceback::frames() const {
+  std::vector<Frame> result;
+  if (addresses_)
+    for (const void* address : static_cast<const Addresses&>(*addresses_))
+      std::ranges::move(DebugInformation::get().framesAt(address), std::back_inserter(result));
   return result;
 }
 
 std::string Traceback::toText(std::initializer_list<std::string_view> folded) const {
   std::string text = "stack traceback:";
-  if (!frames_) return text;
+  if (!addresses_) return text;
   bool folds = true;
   size_t foldedCount = 0;
   std::string lastFolded;
@@ -181,30 +181,30 @@ std::string Traceback::toText(std::initializer_list<std::string_view> folded) co
     if (foldedCount > 1) lastFolded = "\t(skipped " + std::to_string(foldedCount) + " frames)";
     if (foldedCount > 0) text += "\n" + lastFolded;
   };
-  for (const Place& place : places()) {
-    if (folds && std::ranges::find(folded, moduleOf(place)) != folded.end()) {
+  for (const Frame& frame : frames()) {
+    if (folds && std::ranges::find(folded, moduleOf(frame)) != folded.end()) {
       foldedCount++;
-      lastFolded = textOf(place);
+      lastFolded = textOf(frame);
       continue;
     }
     if (folds) endFolding();
-    text += "\n" + textOf(place);
+    text += "\n" + textOf(frame);
   }
   if (folds) endFolding();
   return text;
 }
 
 std::string Traceback::toBytes() const {
-  if (!frames_) return "";
-  auto& frames = static_cast<const Frames&>(*frames_);
-  return {reinterpret_cast<const char*>(frames.begin()), frames.count * sizeof(void*)};
+  if (!addresses_) return "";
+  auto& addresses = static_cast<const Addresses&>(*addresses_);
+  return {reinterpret_cast<const char*>(addresses.begin()), addresses.count * sizeof(void*)};
 }
 
 Traceback Traceback::ofBytes(std::string_view bytes) {
   std::vector<const void*> addresses(bytes.size() / sizeof(void*));
   if (!addresses.empty()) std::memcpy(addresses.data(), bytes.data(), bytes.size());
   Traceback result;
-  result.frames_ = Frames::make(addresses.data(), addresses.size());
+  result.addresses_ = Addresses::make(addresses.data(), addresses.size());
   return result;
 }
 

@@ -47,16 +47,16 @@ class Traceback {
  public:
   /// An empty traceback, which converts to false.
   Traceback() = default;
-  explicit operator bool() const noexcept { return frames_ != nullptr; }
+  explicit operator bool() const noexcept { return addresses_ != nullptr; }
 
-  /// A position in the source code.
-  struct Place {
+  /// A frame, with its position in the source code.
+  struct Frame {
     std::string file;  ///< without its folder
     int line = 0;
     std::string function;  ///< empty if the function has no name
   };
-  /// The positions of all frames, innermost first.
-  std::vector<Place> places() const;
+  /// All frames, innermost first.
+  std::vector<Frame> frames() const;
 
   /// Returns the traceback as text, innermost frame first. `folded` lists modules (source files
   /// without their extension, such as "LkReactive"): if the innermost frames belong to them, they
@@ -70,7 +70,7 @@ class Traceback {
 
  private:
   friend Traceback HxDebugTraceback::traceback();
-  Ref<Counted> frames_;
+  Ref<Counted> addresses_;
 };
 
 }  // namespace talvo

@@ -15,7 +15,7 @@ constexpr int kPassesWhenEnding = 100;
 class Timers final : public ModuleState {
  public:
   /// The key of a waiting callback: its tick, and a number that is unique.
-  using Place = std::pair<int64_t, uint64_t>;
+  using Key = std::pair<int64_t, uint64_t>;
 
   explicit Timers(Universe& universe) : universe_(universe) {
     universe.setPulseHandler(
@@ -30,13 +30,13 @@ class Timers final : public ModuleState {
 
   uint64_t add(int64_t tick, std::function<void(End)> callback) {
     if (isShutDown_) throw Error("HxTimer: the thread is ending");
-    waiting_.emplace(Place(tick, ++lastNumber_), std::move(callback));
+    waiting_.emplace(Key(tick, ++lastNumber_), std::move(callback));
     askForPulse();
     return lastNumber_;
   }
 
-  void cancel(Place place) {
-    auto dropped = waiting_.extract(place);  // destroyed last: this may cancel other timers
+  void cancel(Key key) {
+    auto dropped = waiting_.extract(key);  // destroyed last: this may cancel other timers
     askForPulse();
   }
 
@@ -52,12 +52,12 @@ class Timers final : public ModuleState {
   void finish(int64_t lastTick, End end) {
     const uint64_t lastNumber = lastNumber_;
     for (auto next = waiting_.begin(); next != waiting_.end() && next->first.first <= lastTick;) {
-      const Place place = next->first;
-      if (place.second <= lastNumber) {
+      const Key key = next->first;
+      if (key.second <= lastNumber) {
         auto due = waiting_.extract(next);
         Universe::guarded("a timer", [&] { due.mapped()(end); });
       }
-      next = waiting_.upper_bound(place);
+      next = waiting_.upper_bound(key);
     }
     askForPulse();
   }
@@ -69,7 +69,7 @@ class Timers final : public ModuleState {
   }
 
   Universe& universe_;
-  std::map<Place, std::function<void(End)>> waiting_;
+  std::map<Key, std::function<void(End)>> waiting_;
   uint64_t lastNumber_ = 0;
   bool isShutDown_ = false;
 };

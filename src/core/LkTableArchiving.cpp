@@ -54,7 +54,7 @@ class Writer {
       text_.append(depth + 1, '\t');
       if (!isPosition(key)) writeKey(key);
       if (value.isTable()) {
-        meet(value);
+        checkFirstOccurrence(value);
         write(value.table(), depth + 1);
       } else if (value.kind() < Value::Kind::table) {
         Literals::append(text_, value);
@@ -87,15 +87,15 @@ class Writer {
     text_ += " = ";
   }
 
-  void meet(const Value& table) {
+  void checkFirstOccurrence(const Value& table) {
     // A table can only occur twice if it has more than one reference.
-    if (table.identity()->references() > 1 && !met_.insert(table.identity()).second) refuse();
+    if (table.identity()->references() > 1 && !seen_.insert(table.identity()).second) refuse();
   }
 
   [[noreturn]] static void refuse() { throw Error("table not simple"); }
 
   std::string text_;
-  std::unordered_set<const Counted*> met_;
+  std::unordered_set<const Counted*> seen_;
 };
 
 class Reader {

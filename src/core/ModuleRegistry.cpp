@@ -33,17 +33,17 @@ void ModuleRegistry::addFinder(std::function<Loader(std::string_view name)> find
   finders_.push_back(std::move(find));
 }
 
-void ModuleRegistry::addToThreads(std::function<void()> takePart) {
+void ModuleRegistry::onThreadStart(std::function<void()> callback) {
   std::scoped_lock lock(mutex_);
-  threadParts_.push_back(std::move(takePart));
+  threadStartCallbacks_.push_back(std::move(callback));
 }
 
 void ModuleRegistry::beginThread() {
   ModuleRegistry& registry = Universe::current().process().modules();
   std::unique_lock lock(registry.mutex_);
-  auto parts = registry.threadParts_;
+  auto callbacks = registry.threadStartCallbacks_;
   lock.unlock();
-  for (auto& takePart : parts) takePart();
+  for (auto& callback : callbacks) callback();
 }
 
 bool ModuleRegistry::has(std::string_view name) const { return loaderOf(name) != nullptr; }

@@ -47,8 +47,8 @@ class ModuleRegistry {
 
   /// Adds a callback that runs on each thread that starts from now on, before any module is loaded
   /// there. Work for the end of the thread belongs in Universe::addTerminateHandler.
-  void addToThreads(std::function<void()> takePart);
-  /// Runs the callbacks of `addToThreads` on the calling thread. Called once by the code that
+  void onThreadStart(std::function<void()> callback);
+  /// Runs the callbacks of `onThreadStart` on the calling thread. Called once by the code that
   /// created the thread's universe.
   static void beginThread();
 
@@ -63,7 +63,7 @@ class ModuleRegistry {
   mutable std::mutex mutex_;
   std::map<std::string, Loader, std::less<>> loaders_;
   std::vector<std::function<Loader(std::string_view name)>> finders_;
-  std::vector<std::function<void()>> threadParts_;
+  std::vector<std::function<void()>> threadStartCallbacks_;
 };
 
 }  // namespace talvo

@@ -30,7 +30,7 @@ struct alignas(64) Pool::Slab {
   Slab* next;
   uint32_t used;  // number of blocks in use
   uint32_t size;  // size of a block
-  bool takesMemory;
+  bool holdsMemory;
 
  private:
   Slab** link_;  // points to the pointer to this slab; null for a full one, which is in no list
@@ -64,7 +64,7 @@ struct Pool::Chunk {
   /// Returns the memory of all empty slabs to the system.
   void returnMemory() noexcept {
     for (size_t i = kFirst, first = kFirst; i <= kSlabs; i++) {
-      if (i < kSlabs && std::exchange(slabs[i].takesMemory, false)) continue;
+      if (i < kSlabs && std::exchange(slabs[i].holdsMemory, false)) continue;
       if (first < i) madvise(beginOf(first), (i - first) * kSlab, MADV_DONTNEED);
       first = i + 1;
     }
@@ -117,7 +117,7 @@ void* Pool::allocateFromNextSlab(size_t size) {
     Chunk* chunk = Chunk::of(slab);
     const auto index = static_cast<size_t>(slab - chunk->slabs.data());
     ++chunk->used;
-    emptied_ -= std::exchange(slab->takesMemory, false);
+    emptied_ -= std::exchange(slab->holdsMemory, false);
     slab->free = nullptr;
     slab->fresh = chunk->beginOf(index);
     slab->end = slab->fresh + kSlab;
@@ -145,20 +145,20 @@ void Pool::release(void* memory, size_t size) noexcept {
     pool->bytesInUse_ -= size;
     slab.free = new (memory) FreeBlock{slab.free};
     if (slab.used == 0 || !slab.isLinked()) [[unlikely]]
-      pool->settle(&slab);
+      pool->updateLists(&slab);
   } else if (slab.used == 0 && --chunk->used == 0) {
     std::free(chunk);
   }
 }
 
 /// Called when the slab has become empty, or has a free block again.
-void Pool::settle(Slab* slab) noexcept {
+void Pool::updateLists(Slab* slab) noexcept {
   Slab*& first = slabs_[slab->size / kStep];
   if (slab == first) return;  // the next block of this size comes from here, so it stays
   if (!slab->isLinked()) return slab->link(first ? first->next : first);
   slab->unlink();
   slab->link(empty_);
-  slab->takesMemory = true;
+  slab->holdsMemory = true;
   ++emptied_;
   --Chunk::of(slab)->used;
 }

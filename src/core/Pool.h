@@ -62,7 +62,7 @@ class Pool {
     FreeBlock* next;
   };
   void* allocateFromNextSlab(size_t size);
-  void settle(Slab* slab) noexcept;
+  void updateLists(Slab* slab) noexcept;
 
   // For each block size, the slab that is being filled, followed by others with free blocks.
   std::array<Slab*, kLargest / kStep + 1> slabs_{};

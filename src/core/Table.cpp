@@ -16,12 +16,12 @@ constexpr size_t kScanned = 32;  // a shorter row is searched linearly
 
 /// Returns the index in a list that a key stands for, counted from 0. Returns a number beyond every
 /// list if the key isn't a position.
-size_t placeOf(const Value& key) noexcept {
+size_t indexOf(const Value& key) noexcept {
   if (!key.isNumber()) return SIZE_MAX;
   double number = key.number();
   if (!(number >= 1 && number < 9e15)) return SIZE_MAX;
-  auto place = static_cast<size_t>(number);
-  return static_cast<double>(place) == number ? place - 1 : SIZE_MAX;
+  auto index = static_cast<size_t>(number);
+  return static_cast<double>(index) == number ? index - 1 : SIZE_MAX;
 }
 
 uint32_t toSize(size_t size) {
@@ -52,22 +52,22 @@ TableStorage::TableStorage() noexcept { ++Universe::current().tables_; }
 
 TableStorage::~TableStorage() {
   if (Universe::exists()) --Universe::current().tables_;
-  std::destroy_n(places_.first, places_.size);
+  std::destroy_n(list_.first, list_.size);
   std::destroy_n(entries_.first, entries_.size);
-  free(places_);
+  free(list_);
   free(entries_);
 }
 
-Ref<TableStorage> TableStorage::make(size_t places, size_t entries) {
-  size_t behind = entries > 0 ? entries * sizeof(Entry) : places * sizeof(Value);
+Ref<TableStorage> TableStorage::make(size_t listSize, size_t entries) {
+  size_t behind = entries > 0 ? entries * sizeof(Entry) : listSize * sizeof(Value);
   void* memory = ::operator new(sizeof(TableStorage) + behind);
   auto result = Ref<TableStorage>::adopt(new (memory) TableStorage);
   result->hasRoomBehind_ = behind > 0;
   if (entries > 0) {
     result->entries_ = {static_cast<Entry*>(result->behind()), 0, toSize(entries)};
-    if (places > 0) result->makeRoom(result->places_, places);
-  } else if (places > 0) {
-    result->places_ = {static_cast<Value*>(result->behind()), 0, toSize(places)};
+    if (listSize > 0) result->makeRoom(result->list_, listSize);
+  } else if (listSize > 0) {
+    result->list_ = {static_cast<Value*>(result->behind()), 0, toSize(listSize)};
   }
   return result;
 }
@@ -112,11 +112,11 @@ void TableStorage::replace(Value& old, Value value) noexcept {
 
 void TableStorage::set(Value key, Value value) {
   if (knowsOfNodes_) knowsOfNodes_ = false;
-  size_t place = placeOf(key);
-  if (place < places_.size) {
-    replace(places_.first[place], std::move(value));
-    measureList(place);
-  } else if (place == places_.size) {
+  size_t index = indexOf(key);
+  if (index < list_.size) {
+    replace(list_.first[index], std::move(value));
+    measureList(index);
+  } else if (index == list_.size) {
     if (!value.isAbsent()) append(std::move(value));
   } else {
     bool isLast =
@@ -130,20 +130,20 @@ void TableStorage::set(Value key, Value value) {
 }
 
 void TableStorage::append(Value value) {
-  size_t place = places_.size;
-  makeRoom(places_, place + 1);
-  new (places_.end()) Value(std::move(value));
-  ++places_.size;
+  size_t index = list_.size;
+  makeRoom(list_, index + 1);
+  new (list_.end()) Value(std::move(value));
+  ++list_.size;
   // The values under the next keys may be stored among the entries. Move them to the list.
   while (entries_.size > 0) {
-    Entry* next = find(Value(places_.size + 1));
+    Entry* next = find(Value(list_.size + 1));
     if (!next || next->value.isAbsent()) break;
-    makeRoom(places_, places_.size + 1);
-    new (places_.end()) Value(std::move(next->value));
-    ++places_.size;
+    makeRoom(list_, list_.size + 1);
+    new (list_.end()) Value(std::move(next->value));
+    ++list_.size;
     ++absent_;
   }
-  measureList(place);
+  measureList(index);
 }
 
 void TableStorage::splice(std::span<const Splice> changes) {
@@ -157,7 +157,7 @@ void TableStorage::splice(std::span<const Splice> changes) {
   // If the list contained no nodes before, only the added values had to be checked.
   knowsOfNodes_ = knowsOfNodes_ && !holdsNodes_;
   holdsNodes_ = addsNodes;
-  makeRoom(places_, places_.size + added);
+  makeRoom(list_, list_.size + added);
   // Values can be moved by copying their bytes.
   auto move = [](Value* to, const Value* from, size_t count) {
     if (count > 0) std::memmove(static_cast<void*>(to), from, count * sizeof(Value));
@@ -166,28 +166,28 @@ void TableStorage::splice(std::span<const Splice> changes) {
   // First move everything after the first change back to make room. Then move each part to its
   // final position.
   size_t old = changes.front().first;
-  Value* to = places_.first + old;
-  Value* const behindGap = places_.first + added;
-  move(to + added, to, places_.size - old);
+  Value* to = list_.first + old;
+  Value* const behindGap = list_.first + added;
+  move(to + added, to, list_.size - old);
   for (const Splice& change : changes) {
     to = move(to, behindGap + old, change.first - old);
     old = change.first + change.removed;
     std::destroy(behindGap + change.first, behindGap + old);
     to = std::uninitialized_copy(change.added.begin(), change.added.end(), to);
   }
-  to = move(to, behindGap + old, places_.size - old);
-  length_ = places_.size = toSize(static_cast<size_t>(to - places_.first));
+  to = move(to, behindGap + old, list_.size - old);
+  length_ = list_.size = toSize(static_cast<size_t>(to - list_.first));
 }
 
 void TableStorage::measureList(size_t changed) noexcept {
-  while (places_.size > 0 && places_.end()[-1].isAbsent()) {
-    --places_.size;
+  while (list_.size > 0 && list_.end()[-1].isAbsent()) {
+    --list_.size;
     --absent_;
   }
   if (changed < length_) {
-    if (changed >= places_.size || places_.first[changed].isAbsent()) length_ = toSize(changed);
+    if (changed >= list_.size || list_.first[changed].isAbsent()) length_ = toSize(changed);
   } else if (changed == length_) {
-    while (length_ < places_.size && !places_.first[length_].isAbsent()) ++length_;
+    while (length_ < list_.size && !list_.first[length_].isAbsent()) ++length_;
   }
 }
 
@@ -232,9 +232,9 @@ void TableStorage::order() {
   ordered_ = entries_.size;
 }
 
-void TableStorage::tookList(size_t size) noexcept {
-  places_.size = toSize(size);
-  for (const Value& value : std::span(places_.first, places_.size)) absent_ += value.isAbsent();
+void TableStorage::setListSize(size_t size) noexcept {
+  list_.size = toSize(size);
+  for (const Value& value : std::span(list_.first, list_.size)) absent_ += value.isAbsent();
   measureList(0);
 }
 
@@ -266,7 +266,7 @@ void TableStorage::takeRecord(std::span<Value> keysAndValues) {
 bool TableStorage::holdsNodes() noexcept {
   if (!knowsOfNodes_) {
     knowsOfNodes_ = true;
-    holdsNodes_ = std::any_of(places_.first, places_.end(), Table::isOrHoldsNode) ||
+    holdsNodes_ = std::any_of(list_.first, list_.end(), Table::isOrHoldsNode) ||
                   std::any_of(entries_.first, entries_.end(),
                               [](const Entry& entry) { return Table::isOrHoldsNode(entry.value); });
   }
@@ -280,16 +280,16 @@ Table::Table(std::initializer_list<std::pair<Value, Value>> entries) : Table(0, 
 Table Table::list(Args values) {
   Table result(values.size(), 0);
   TableStorage& storage = *result.storage_;
-  std::uninitialized_copy(values.begin(), values.end(), storage.places_.first);
-  storage.tookList(values.size());
+  std::uninitialized_copy(values.begin(), values.end(), storage.list_.first);
+  storage.setListSize(values.size());
   return result;
 }
 
 Table Table::takeList(std::span<Value> values) {
   Table result(values.size(), 0);
   TableStorage& storage = *result.storage_;
-  std::uninitialized_move(values.begin(), values.end(), storage.places_.first);
-  storage.tookList(values.size());
+  std::uninitialized_move(values.begin(), values.end(), storage.list_.first);
+  storage.setListSize(values.size());
   return result;
 }
 
@@ -301,11 +301,11 @@ Table Table::takeRecord(std::span<Value> keysAndValues) {
 
 Table Table::copy() const {
   const TableStorage& from = *storage_;
-  Table result(from.places_.size, from.entries_.size);
+  Table result(from.list_.size, from.entries_.size);
   TableStorage& to = *result.storage_;
-  std::uninitialized_copy(from.places_.first, from.places_.end(), to.places_.first);
+  std::uninitialized_copy(from.list_.first, from.list_.end(), to.list_.first);
   std::uninitialized_copy(from.entries_.first, from.entries_.end(), to.entries_.first);
-  to.places_.size = from.places_.size;
+  to.list_.size = from.list_.size;
   to.entries_.size = from.entries_.size;
   to.length_ = from.length_;
   to.ordered_ = from.ordered_;
@@ -319,8 +319,8 @@ bool Table::isOrHoldsNode(const Value& value) noexcept {
 }
 
 const Value& Table::operator[](const Value& key) const noexcept {
-  size_t place = placeOf(key);
-  if (place < storage_->places_.size) return storage_->places_.first[place];
+  size_t index = indexOf(key);
+  if (index < storage_->list_.size) return storage_->list_.first[index];
   auto* entry = storage_->find(key);
   return entry ? entry->value : Args::kAbsent;
 }
@@ -342,7 +342,7 @@ void Table::set(Value key, Value value) {
 }
 
 void Table::reserve(size_t length, size_t others) {
-  storage_->makeRoom(storage_->places_, length);
+  storage_->makeRoom(storage_->list_, length);
   storage_->makeRoom(storage_->entries_, others);
 }
 
@@ -351,8 +351,8 @@ Table::Iterator Table::begin() const {
   return Iterator(storage_.get());
 }
 
-bool Table::Iterator::isPlaceFirst() const noexcept {
-  return TableStorage::compare(Value(place_ + 1), storage_->entries_.first[entry_].key) < 0;
+bool Table::Iterator::isListNext() const noexcept {
+  return TableStorage::compare(Value(index_ + 1), storage_->entries_.first[entry_].key) < 0;
 }
 
 }  // namespace talvo

@@ -48,7 +48,7 @@ class TableStorage final : public Counted {
     T* end() const noexcept { return first + size; }
   };
 
-  static Ref<TableStorage> make(size_t places, size_t entries);
+  static Ref<TableStorage> make(size_t listSize, size_t entries);
   TableStorage() noexcept;
   ~TableStorage() override;
   void unreferenced() noexcept override { takeDown(this); }
@@ -69,7 +69,7 @@ class TableStorage final : public Counted {
     return compare(a.key, b.key) < 0;
   }
 
-  size_t count() const noexcept { return places_.size + entries_.size - absent_; }
+  size_t count() const noexcept { return list_.size + entries_.size - absent_; }
   template <class Key>
   Entry* find(const Key& key) const noexcept;
   void set(Value key, Value value);
@@ -78,7 +78,7 @@ class TableStorage final : public Counted {
   void splice(std::span<const Splice> changes);
   void addEntry(Value key, Value value, bool isLast);
   void order();
-  void tookList(size_t size) noexcept;
+  void setListSize(size_t size) noexcept;
   void takeRecord(std::span<Value> keysAndValues);
   void measureList(size_t changed) noexcept;
   void dropAbsentEntries() noexcept;
@@ -93,7 +93,7 @@ class TableStorage final : public Counted {
 
   uint32_t length_ = 0;
   // Removing a value leaves an absent value in its place until that place is needed.
-  Row<Value> places_;   // the values under the keys 1 to n
+  Row<Value> list_;     // the values under the keys 1 to n
   Row<Entry> entries_;  // all others; the first `ordered_` of them are sorted
   uint32_t ordered_ : 29 = 0;
   uint32_t hasRoomBehind_ : 1 = false;  // one of the rows is stored directly after this object
@@ -148,7 +148,7 @@ class Table {
   /// The length of the list in this table: the largest n for which all keys from 1 to n exist.
   size_t length() const noexcept { return storage_->length_; }
   /// The values under the keys 1 to length().
-  Args items() const noexcept { return {storage_->places_.first, storage_->length_}; }
+  Args items() const noexcept { return {storage_->list_.first, storage_->length_}; }
   /// The number of keys.
   size_t count() const noexcept { return storage_->count(); }
   bool empty() const noexcept { return count() == 0; }
@@ -168,7 +168,7 @@ class Table {
 
  private:
   friend class Value;
-  Table(size_t places, size_t entries) : storage_(TableStorage::make(places, entries)) {}
+  Table(size_t listSize, size_t entries) : storage_(TableStorage::make(listSize, entries)) {}
   const Value& findLongKey(std::string_view key) const noexcept;
   Ref<TableStorage> storage_;
 };
@@ -178,18 +178,18 @@ class Table::Iterator {
   using value_type = Entry;
   using difference_type = std::ptrdiff_t;
   Entry operator*() const {
-    if (atPlace_) return {Value(place_ + 1), storage_->places_.first[place_]};
+    if (inList_) return {Value(index_ + 1), storage_->list_.first[index_]};
     const TableStorage::Entry& entry = storage_->entries_.first[entry_];
     return {entry.key, entry.value};
   }
   Iterator& operator++() {
-    ++(atPlace_ ? place_ : entry_);
+    ++(inList_ ? index_ : entry_);
     choose();
     return *this;
   }
   void operator++(int) { ++*this; }
   bool operator==(std::default_sentinel_t) const noexcept {
-    return place_ >= storage_->places_.size && entry_ >= storage_->entries_.size;
+    return index_ >= storage_->list_.size && entry_ >= storage_->entries_.size;
   }
 
  private:
@@ -198,18 +198,18 @@ class Table::Iterator {
 
   /// Skips removed values, and chooses the row that has the next key.
   void choose() noexcept {
-    const auto& places = storage_->places_;
+    const auto& list = storage_->list_;
     const auto& entries = storage_->entries_;
-    while (place_ < places.size && places.first[place_].isAbsent()) ++place_;
+    while (index_ < list.size && list.first[index_].isAbsent()) ++index_;
     while (entry_ < entries.size && entries.first[entry_].value.isAbsent()) ++entry_;
-    atPlace_ = place_ < places.size && (entry_ >= entries.size || isPlaceFirst());
+    inList_ = index_ < list.size && (entry_ >= entries.size || isListNext());
   }
-  bool isPlaceFirst() const noexcept;
+  bool isListNext() const noexcept;
 
   const TableStorage* storage_;
-  uint32_t place_ = 0;
+  uint32_t index_ = 0;
   uint32_t entry_ = 0;
-  bool atPlace_ = false;
+  bool inList_ = false;
 };
 
 inline Value::Value(const Table& table) noexcept : Value(Kind::table, table.storage_.get()) {}

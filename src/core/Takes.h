@@ -40,14 +40,14 @@ constexpr bool takesNumber() {
 }
 /// Whether a parameter of type P accepts an absent value.
 template <class P>
-inline constexpr bool kTakesNothing =
+inline constexpr bool kTakesAbsent =
     std::same_as<P, Value> || std::same_as<P, Args> || std::is_void_v<P>;
 template <class P>
-inline constexpr bool kTakesNothing<std::optional<P>> = true;
+inline constexpr bool kTakesAbsent<std::optional<P>> = true;
 
 /// Whether a parameter of type P accepts a value of type T.
 template <class P, class T>
-inline constexpr bool kTakes = kTakesNothing<P> || std::same_as<T, Value> ||
+inline constexpr bool kTakes = kTakesAbsent<P> || std::same_as<T, Value> ||
                                (std::is_arithmetic_v<P> || std::is_arithmetic_v<T>
                                     ? takesNumber<P, T>()
                                     : std::convertible_to<T, P>);
@@ -60,7 +60,7 @@ inline constexpr bool kTakes<std::optional<P>, std::optional<T>> = kTakes<P, T>;
 template <class P, size_t I, class... T>
 constexpr bool takesAt() {
   if constexpr (I < sizeof...(T)) return kTakes<P, std::tuple_element_t<I, std::tuple<T...>>>;
-  return kTakesNothing<P>;
+  return kTakesAbsent<P>;
 }
 template <class... T, class... P, size_t... I>
 constexpr bool takesAll(std::type_identity<std::tuple<P...>>, std::index_sequence<I...>) {

@@ -97,7 +97,7 @@ void Universe::round() {
 }
 
 void Universe::stepIdly() {
-  if (housekeepingRequested_ || isGenerationOver()) keepHouse();
+  if (housekeepingRequested_ || isGenerationOver()) runHousekeeping();
   if (std::exchange(idleRequested_, false) && idleHandler_) guarded("idle work", idleHandler_);
 }
 
@@ -109,7 +109,7 @@ void Universe::deliver(Message& message) {
   ++messagesDelivered_;
   for (auto& handler : messageHandlers_[static_cast<size_t>(message.kind)])
     guarded("a message", [&] { handler(message); });
-  if (messagesDelivered_ >= housekeepingAt_) keepHouse();
+  if (messagesDelivered_ >= housekeepingAt_) runHousekeeping();
 }
 
 void Universe::reportError(std::string_view what) noexcept {
@@ -118,7 +118,7 @@ void Universe::reportError(std::string_view what) noexcept {
     process.print("Error in '" + std::string(what) + "': " + currentErrorMessage());
 }
 
-void Universe::keepHouse() {
+void Universe::runHousekeeping() {
   housekeepingRequested_ = false;
   housekeepingAt_ = messagesDelivered_ + kMessagesBetweenHousekeeping;
   if (isGenerationOver()) endGeneration();
@@ -153,7 +153,7 @@ std::map<std::string, size_t, std::less<>> Universe::end() {
   for (int pass = 0; (alive_ || tables_ > 0) && pass < kLettingGo; pass++) {
     for (size_t i = states_.size(); i-- > 0;) states_[i].second->letGo();
     endGeneration();
-    keepHouse();
+    runHousekeeping();
   }
   // Values that aren't counted as objects may still be kept alive, from the last two generations.
   endGeneration();

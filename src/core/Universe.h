@@ -121,7 +121,7 @@ class Universe {
   void addHousekeeping(std::function<void()> work) { housekeeping_.push_back(std::move(work)); }
   void requestHousekeeping() noexcept { housekeepingRequested_ = true; }
   /// Runs all functions that `addHousekeeping` has added, without waiting for the next idle step.
-  void keepHouse();
+  void runHousekeeping();
   /// The number of messages delivered so far.
   uint64_t messagesDelivered() const noexcept { return messagesDelivered_; }
 

@@ -32,7 +32,7 @@ LkDatabase::LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bo
       log_(logFor(path)),
       schema_(schema),
       database_(path_),
-      triedToWriteAt_(now()) {
+      triedToOpenAt_(now()) {
   log_.info("Make database");
   schema_.applyTo(database_);
   if (!noStatistics) {
@@ -72,10 +72,10 @@ HxSQLiteDatabase& LkDatabase::connection() {
   return database_;
 }
 
-void LkDatabase::openAgainToWrite() {
+void LkDatabase::reopenIfReadOnly() {
   constexpr double kPause = 1;  // seconds
-  if (!connection().isReadOnly() || now() < triedToWriteAt_ + kPause) return;
-  triedToWriteAt_ = now();
+  if (!connection().isReadOnly() || now() < triedToOpenAt_ + kPause) return;
+  triedToOpenAt_ = now();
   try {
     // Opening would create the file anew if it has been deleted meanwhile.
     if (!LkFileUtils::exists(path_) || HxSQLiteDatabase(path_).isReadOnly()) return;
@@ -90,16 +90,17 @@ void LkDatabase::openAgainToWrite() {
 }
 
 /// Empties the write-ahead log, which may still hold a whole transaction whose commit has failed.
-void LkDatabase::clearLog() noexcept {
+void LkDatabase::truncateWriteAheadLog() noexcept {
   try {
     exec("PRAGMA wal_checkpoint( TRUNCATE )");
-    hasUndoneCommit_ = false;
+    hasFailedCommit_ = false;
   } catch (const Error&) {
     // The next transaction tries again.
   }
 }
 
-HxSQLiteDatabase& LkDatabase::open() {
+/// Like `connection`, but also logs who has used the database after it was closed.
+HxSQLiteDatabase& LkDatabase::checkedConnection() {
   if (!hasBeenOrWillBeClosed()) return connection();
   log_.error("Database used after it was closed via %s", ":traceback:");
   throw Error("LkDatabase: database was closed");
@@ -107,15 +108,15 @@ HxSQLiteDatabase& LkDatabase::open() {
 
 int64_t LkDatabase::getLastInsertRowId() {
   log_.info("getLastInsertRowId");
-  return open().getLastInsertRowID();
+  return checkedConnection().getLastInsertRowID();
 }
 void LkDatabase::setChangeCounter(int64_t next) {
   log_.info("setChangeCounter %s", next);
-  open().setChangeCounter(next);
+  checkedConnection().setChangeCounter(next);
 }
 int64_t LkDatabase::getChangeCounter() {
   log_.info("getChangeCounter");
-  return open().getChangeCounter();
+  return checkedConnection().getChangeCounter();
 }
 
 LkDatabase::Transaction::Transaction(LkDatabase& database) : database_(database) {
@@ -123,8 +124,8 @@ LkDatabase::Transaction::Transaction(LkDatabase& database) : database_(database)
     throw Error("LkDatabase:withTransactionDo: nested transaction disallowed");
   database.log_.info("withTransactionDo");
   changeCounter_ = database.getChangeCounter();
-  database.openAgainToWrite();
-  if (database.hasUndoneCommit_) database.clearLog();
+  database.reopenIfReadOnly();
+  if (database.hasFailedCommit_) database.truncateWriteAheadLog();
   database.exec("BEGIN TRANSACTION");
   if (database.profile_) database.profile_->beginTransaction();
   database.hasActiveTransaction_ = true;
@@ -135,19 +136,19 @@ void LkDatabase::Transaction::commit() {
   try {
     database_.exec("COMMIT");
   } catch (const Error&) {
-    undo();
-    database_.hasUndoneCommit_ = true;
-    database_.clearLog();
+    rollBack();
+    database_.hasFailedCommit_ = true;
+    database_.truncateWriteAheadLog();
     throw;
   }
   database_.hasActiveTransaction_ = false;
 }
 
 LkDatabase::Transaction::~Transaction() {
-  if (database_.hasActiveTransaction_) undo();
+  if (database_.hasActiveTransaction_) rollBack();
 }
 
-void LkDatabase::Transaction::undo() noexcept {
+void LkDatabase::Transaction::rollBack() noexcept {
   database_.hasActiveTransaction_ = false;
   try {
     database_.setChangeCounter(changeCounter_);

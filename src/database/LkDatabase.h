@@ -35,7 +35,9 @@ class LkDatabase final : public Closeable {
   LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bool noStatistics = false);
   /// Creates the tables and indexes that a further schema declares. Returns the names of the new
   /// tables.
-  std::vector<std::string> apply(const LkDatabaseSchema& schema) { return schema.applyTo(open()); }
+  std::vector<std::string> apply(const LkDatabaseSchema& schema) {
+    return schema.applyTo(checkedConnection());
+  }
 
   // Running a statement. `values` are bound to its "?" parameters. They are arguments as
   // HxSQLiteStatement::bind takes them, or a single list (Args or Values).
@@ -120,7 +122,7 @@ class LkDatabase final : public Closeable {
     void commit();
 
    private:
-    void undo() noexcept;
+    void rollBack() noexcept;
     LkDatabase& database_;
     int64_t changeCounter_;
   };
@@ -158,10 +160,10 @@ class LkDatabase final : public Closeable {
   }
   HxSQLiteStatement& prepared(std::string_view sql);
   double now() const;
-  HxSQLiteDatabase& open();
+  HxSQLiteDatabase& checkedConnection();
   HxSQLiteDatabase& connection();
-  void openAgainToWrite();
-  void clearLog() noexcept;
+  void reopenIfReadOnly();
+  void truncateWriteAheadLog() noexcept;
 
   std::string path_;
   Log& log_;
@@ -170,8 +172,8 @@ class LkDatabase final : public Closeable {
   std::unordered_map<std::string, HxSQLiteStatement, Hash, std::equal_to<>> statements_;
   std::optional<QueryProfile> profile_;
   bool hasActiveTransaction_ = false;
-  bool hasUndoneCommit_ = false;   // the write-ahead log may still hold that transaction
-  double triedToWriteAt_;          // when the file was last opened, or reopening it last tried
+  bool hasFailedCommit_ = false;   // the write-ahead log may still hold that transaction
+  double triedToOpenAt_;           // when the file was last opened, or reopening it last tried
   int64_t nextChangeCounter_ = 0;  // keeps the counter while the file is reopened
 };
 

@@ -27,13 +27,13 @@ bool isEmpty(HxSQLiteDatabase& database) {
   return !database.prepare("SELECT 1 FROM sqlite_master").step();
 }
 
-std::string asidePath(DocStoreKind kind, const std::string& path) {
+std::string inactivePath(DocStoreKind kind, const std::string& path) {
   return path + (kind == DocStoreKind::slots ? "-HxDocStore" : "-ZuDocStore");
 }
 
 }  // namespace
 
-void makeRoomForDocStore(DocStoreKind kind, const std::string& path) {
+void prepareDocStorePath(DocStoreKind kind, const std::string& path) {
   if (LkFileUtils::exists(path)) {
     HxSQLiteDatabase database(path);
     database.useAlone();
@@ -44,13 +44,13 @@ void makeRoomForDocStore(DocStoreKind kind, const std::string& path) {
     database.exec("PRAGMA journal_mode = DELETE");
     database.close();
     if (found) {
-      LkFileUtils::move(path, asidePath(*found, path)).valuesOrThrow();
+      LkFileUtils::move(path, inactivePath(*found, path)).valuesOrThrow();
     } else {
       // An empty database is left over from a store that couldn't be created, as on a full disk.
       LkFileUtils::remove(path).valuesOrThrow();
     }
   }
-  std::string own = asidePath(kind, path);
+  std::string own = inactivePath(kind, path);
   if (LkFileUtils::exists(own)) LkFileUtils::move(own, path).valuesOrThrow();
 }
 

@@ -20,6 +20,6 @@ enum class DocStoreKind : uint8_t { overlay, slots };
 /// the other kind is renamed, and an earlier file of this kind gets its name back. A crash or a
 /// failure at any moment loses no documents of either kind. Raises an Error if a file can't be read
 /// or moved.
-void makeRoomForDocStore(DocStoreKind kind, const std::string& path);
+void prepareDocStorePath(DocStoreKind kind, const std::string& path);
 
 }  // namespace talvo

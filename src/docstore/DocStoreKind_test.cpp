@@ -16,7 +16,7 @@ struct DocStoreKindTest : sim::Simulated {
   /// leaves the file as if the process had been killed, with the document still in the write-ahead
   /// log.
   int64_t write(DocStoreKind kind) {
-    makeRoomForDocStore(kind, path);
+    prepareDocStorePath(kind, path);
     LkDatabaseSchema overlaySchema("1.0");
     overlaySchema.useWAL().useAlone();
     overlaySchema.addTable("CREATE TABLE localState( name )").onConflict("replace");
@@ -53,7 +53,7 @@ TEST_F(DocStoreKindTest, LosesNothingWhereverTheChangeFails) {
   for (uint64_t step = 0; step < 240; step++) {
     device.disk().faults = {.worksFor = step / 2, .failsFor = step % 2 ? 1 : sim::Disk::kEndless};
     try {
-      makeRoomForDocStore(kind, path);
+      prepareDocStorePath(kind, path);
     } catch (const Error&) {
       ++failures;
     }
@@ -67,7 +67,7 @@ TEST_F(DocStoreKindTest, LosesNothingWhereverTheChangeFails) {
 
 TEST_F(DocStoreKindTest, TakesItsDocumentsUpAgainWhenTheOtherKindFoundNoRoom) {
   ASSERT_EQ(write(DocStoreKind::overlay), 1);
-  makeRoomForDocStore(DocStoreKind::slots, path);
+  prepareDocStorePath(DocStoreKind::slots, path);
   device.disk().faults = {.room = 0};
   EXPECT_THROW(make<LkDatabase>(path, DocumentFormat::schema()), Error);
   device.disk().faults = {};

@@ -40,7 +40,7 @@ Table DocumentStore::docIdsOf(const Table& edit) {
   return given.isText() ? Table::list({given}) : given.table();
 }
 
-Packed DocumentStore::announced(const Value& before, const Value& document) {
+Packed DocumentStore::nextValues(const Value& before, const Value& document) {
   bool isFirst = isEmptyDocument(before) && !isEmptyDocument(document);
   return isFirst ? Packed{document, true} : Packed(document);
 }

@@ -108,7 +108,7 @@ class DocumentStore : public Closeable {
   /// missing.
   static Table docIdsOf(const Table& edit);
   /// Returns the next values of `docValueB` when `before` changes to `document`.
-  static Packed announced(const Value& before, const Value& document);
+  static Packed nextValues(const Value& before, const Value& document);
 
  private:
   WeakRegistry<std::string, BehaviorNode> fields_;  // by type, id and path

@@ -14,7 +14,7 @@ Table with(const Value& table, const char* const* names, const Value& value) {
 
 }  // namespace
 
-const Value& FieldPlace::find(const Table& document) const noexcept {
+const Value& FieldLocation::find(const Table& document) const noexcept {
   const Value* value = &document[names_[0]];
   for (const char* const* name = names_ + 1; *name; name++) {
     if (!value->isTable()) return Args::kAbsent;
@@ -23,12 +23,12 @@ const Value& FieldPlace::find(const Table& document) const noexcept {
   return *value;
 }
 
-void FieldPlace::put(Table& document, const Value& value) const {
+void FieldLocation::put(Table& document, const Value& value) const {
   const Value& table = document[names_[0]];
   document.set(names_[0], names_[1] ? Value(with(table, names_ + 1, value)) : value);
 }
 
-std::string FieldPlace::path() const {
+std::string FieldLocation::path() const {
   std::string path = names_[0];
   for (const char* const* name = names_ + 1; *name; name++) path.append("/").append(*name);
   return path;

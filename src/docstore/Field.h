@@ -22,10 +22,10 @@
 namespace talvo {
 
 /// The path to a field: the names of the tables that contain it, from the outermost, then its own.
-class FieldPlace {
+class FieldLocation {
  public:
   template <std::same_as<const char*>... Names>
-  constexpr explicit FieldPlace(const char* name, Names... inner) : names_{name, inner...} {
+  constexpr explicit FieldLocation(const char* name, Names... inner) : names_{name, inner...} {
     static_assert(sizeof...(inner) < kMost);
   }
   /// Returns the path as the stores' `fieldValueB` and `onlyWhile` take it:
@@ -47,9 +47,9 @@ class FieldPlace {
 };
 
 template <class T>
-class Field : public FieldPlace {
+class Field : public FieldLocation {
  public:
-  using FieldPlace::FieldPlace;
+  using FieldLocation::FieldLocation;
 
   /// Returns the field's value; std::nullopt if it is missing or has another type.
   std::optional<T> in(const Table& document) const { return read(find(document)); }

@@ -56,7 +56,7 @@ TEST_F(FieldTest, WritesWhereItReads) {
 
   // A table that is removed and then gets a field has this field alone.
   Table document = tableOf("{size = {width = 1, height = 2}}");
-  constexpr FieldPlace kSize{"size"};
+  constexpr FieldLocation kSize{"size"};
   kSize.remove(overlay);
   kWidth.set(overlay, 3);
   Table merged = LocalOverlay::mergeOverlay(document, overlay, LocalOverlay::Marks::apply);

@@ -25,37 +25,37 @@ class FileLineage {
   /// Runs the work in a transaction. All writes of documents have to go through this function.
   void change(const std::function<void()>& work) {
     database_.withTransactionDo([&] {
-      if (!isNoted_ && noted() == 0) note(database_.getChangeCounter());
+      if (!isRecorded_ && firstChange() == 0) setFirstChange(database_.getChangeCounter());
       work();
     });
-    isNoted_ = true;
+    isRecorded_ = true;
   }
   /// Returns the lowest change number that a follower of this file can't have seen yet. A follower
   /// that has seen this number or a later one has followed another file.
   int64_t unseenFrom() {
-    const int64_t first = noted();
+    const int64_t first = firstChange();
     return first == 0 ? database_.getChangeCounter() : first;
   }
   /// Records that the follower has compared itself with the file, and sees all changes from now on.
   void beginToFollow() {
-    if (noted() != 0) database_.withTransactionDo([this] { note(0); });
-    isNoted_ = true;
+    if (firstChange() != 0) database_.withTransactionDo([this] { setFirstChange(0); });
+    isRecorded_ = true;
   }
 
  private:
   // `user_version` is a number in the file that SQLite leaves to its users. It changes with the
   // transaction.
-  int64_t noted() {
+  int64_t firstChange() {
     return static_cast<int64_t>(
         database_.exec("PRAGMA user_version").value()["user_version"].number());
   }
-  void note(int64_t number) {
+  void setFirstChange(int64_t number) {
     const int64_t most = std::numeric_limits<int32_t>::max();
     database_.execOnce("PRAGMA user_version = " + std::to_string(std::min(number, most)));
   }
 
   LkDatabase& database_;
-  bool isNoted_ = false;
+  bool isRecorded_ = false;  // or needn't be, because the follower sees all changes
 };
 
 }  // namespace talvo

@@ -15,11 +15,11 @@ namespace talvo {
 template <class Store>
 class StoreOpener {
  public:
-  /// `log` is the name of the log for failures. `place` is the argument for the store's
+  /// `log` is the name of the log for failures. `location` is the argument for the store's
   /// constructor.
-  StoreOpener(std::string log, const std::string& place)
-      : StoreOpener(std::move(log), "documents in " + place,
-                    [place] { return make<Store>(place); }) {}
+  StoreOpener(std::string log, const std::string& location)
+      : StoreOpener(std::move(log), "documents in " + location,
+                    [location] { return make<Store>(location); }) {}
   /// `make` creates the store. `log` is the name of the log for failures, and `what` names the
   /// store in messages.
   StoreOpener(std::string log, std::string what, std::function<Ref<Store>()> make)

@@ -13,7 +13,7 @@ struct HxZuAlbumAssetUploaderTest : SlotStoreFixture {
 
   void addAlbum(int number) {
     ask("PUT", "/albums/" + id(number), R"({"name":"Norway"})");
-    takeNews("/albums/" + id(number));
+    download("/albums/" + id(number));
   }
   /// Adds an asset to an album on this device.
   void addMembership(int number, int album, int asset) {

@@ -57,7 +57,7 @@ TEST_F(HxZuBinaryUploaderTest, SendsWhatIsMissing) {
   EXPECT_EQ(filesOnService(10).count(), 4);
   EXPECT_THAT(seen, ElementsAre(false, true, false));
 
-  takeNews("/assets/" + id(10));
+  download("/assets/" + id(10));
   cloud.served().clear();
   world.runFor(200);
   EXPECT_TRUE(cloud.served().empty());

@@ -23,7 +23,7 @@ std::string serviceFolder(const Process& process) {
 void provideCloudService(Process& process, std::shared_ptr<HxHttpClientImp_native> others) {
   cloud::Client client = newClient(process);
   cloud::Service::Options options{
-      .folder = serviceFolder(process), .clients = {client}, .remembers = 0};
+      .folder = serviceFolder(process), .clients = {client}, .recordedRequests = 0};
   process.provide(std::make_shared<ServiceAccess>(
       ServiceAccess{.url = options.url, .clientId = client.id, .clientSecret = client.secret}));
   process.provide<HxHttpClientImp_native>(

@@ -43,7 +43,7 @@ void PromptHistory::store(const std::vector<std::string>& texts) {
   try {
     auto& files = Universe::current().process().use<Files>();
     auto file = files.makeDraft(folder());
-    file->keepToUser();
+    file->restrictToOwner();
     file->write(Json::to_string(kept));
     if (files.attributes(path())) files.remove(path());
     (void)file->publish(path());

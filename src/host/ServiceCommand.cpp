@@ -30,9 +30,9 @@ void ServiceCommand::run(Terminal& terminal, Universe& universe,
   uint16_t port = portOf(arguments);
   cloud::Client client = newClient(universe.process());
   auto service = make<cloud::Service>(cloud::Service::Options{
-      .folder = serviceFolder(universe.process()), .clients = {client}, .remembers = 0});
+      .folder = serviceFolder(universe.process()), .clients = {client}, .recordedRequests = 0});
   HttpServer server(port, service->handler());
-  service->moveTo(server.url());
+  service->setUrl(server.url());
   ServiceAccess access{.url = server.url(), .clientId = client.id, .clientSecret = client.secret};
   terminal.print(
       {"-- To use this service with another data folder, put this line in the folder's config.lua:",

@@ -30,9 +30,9 @@ struct Codec {
   std::string_view contentType;
   std::span<const std::string_view> extensions;  ///< in lower case, without the dot
   bool (*recognises)(std::string_view bytes);
-  // `look` and `decode` raise an Error for bytes that they can't read.
+  // `readFacts` and `decode` raise an Error for bytes that they can't read.
   /// Reads what the file says about its pixels, without decoding them.
-  PictureFacts (*look)(std::string_view bytes);
+  PictureFacts (*readFacts)(std::string_view bytes);
   /// Decodes the pixels. Where a smaller bitmap can be decoded faster, returns one whose sides are
   /// at least `scale` times as long as the whole picture's.
   Bitmap (*decode)(std::string_view bytes, double scale);

@@ -52,7 +52,7 @@ std::string metadataOf(const Reader& reader, heif_item_id id) {
   return bytes;
 }
 
-PictureFacts look(std::string_view bytes) {
+PictureFacts readFacts(std::string_view bytes) {
   const Reader reader(bytes);
   PictureFacts facts{.size = reader.size(), .isUpright = true};
   facts.profile.resize(heif_image_handle_get_raw_color_profile_size(reader.get()));
@@ -112,6 +112,6 @@ constinit const Codec kHeifCodec{
                  heif_get_file_mime_type(reinterpret_cast<const uint8_t*>(bytes.data()), size))
           .starts_with("image/hei");
     },
-    look, decode};
+    readFacts, decode};
 
 }  // namespace talvo

@@ -107,7 +107,7 @@ class Reader {
   char message_[200];
 };
 
-PictureFacts look(std::string_view bytes) {
+PictureFacts readFacts(std::string_view bytes) {
   const Reader reader(bytes);
   return {.size = reader.size(), .profile = reader.profile()};
 }
@@ -139,6 +139,7 @@ constexpr std::string_view kExtensions[] = {"png"};
 
 constinit const Codec kPngCodec{
     "image/png", kExtensions,
-    [](std::string_view bytes) { return bytes.starts_with("\x89PNG\r\n\x1a\n"); }, look, decode};
+    [](std::string_view bytes) { return bytes.starts_with("\x89PNG\r\n\x1a\n"); }, readFacts,
+    decode};
 
 }  // namespace talvo

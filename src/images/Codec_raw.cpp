@@ -27,7 +27,7 @@ std::unique_ptr<LibRaw> open(std::string_view bytes) {
   return raw;
 }
 
-PictureFacts look(std::string_view bytes) {
+PictureFacts readFacts(std::string_view bytes) {
   auto raw = open(bytes);
   check(raw->adjust_sizes_info_only());
   const Size size{raw->imgdata.sizes.iwidth, raw->imgdata.sizes.iheight};
@@ -81,11 +81,11 @@ constexpr std::string_view kRawExtensions[] = {"arw", "cr2", "cr3", "nef", "orf"
 }  // namespace
 
 constinit const Codec kDngCodec{"image/dng", kDngExtensions,
-                                [](std::string_view bytes) { return isRaw(bytes, true); }, look,
-                                decode};
+                                [](std::string_view bytes) { return isRaw(bytes, true); },
+                                readFacts, decode};
 
 constinit const Codec kRawCodec{"application/octet-stream", kRawExtensions,
-                                [](std::string_view bytes) { return isRaw(bytes, false); }, look,
-                                decode};
+                                [](std::string_view bytes) { return isRaw(bytes, false); },
+                                readFacts, decode};
 
 }  // namespace talvo

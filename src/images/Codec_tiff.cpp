@@ -64,7 +64,7 @@ class Reader {
   Size size_;
 };
 
-PictureFacts look(std::string_view bytes) {
+PictureFacts readFacts(std::string_view bytes) {
   const Reader reader(bytes);
   PictureFacts facts{.size = reader.size()};
   uint32_t size = 0;
@@ -130,6 +130,6 @@ constinit const Codec kTiffCodec{"image/tiff", kExtensions,
                                    return bytes.starts_with("II*\0"sv) ||
                                           bytes.starts_with("MM\0*"sv);
                                  },
-                                 look, decode};
+                                 readFacts, decode};
 
 }  // namespace talvo

@@ -91,7 +91,7 @@ class Reader : public Session<jpeg_decompress_struct> {
   jpeg_progress_mgr watch_{};
 };
 
-PictureFacts look(std::string_view bytes) {
+PictureFacts readFacts(std::string_view bytes) {
   Reader reader(bytes, kProfileMarker);
   PictureFacts facts{.size = reader.size()};
   JOCTET* profile = nullptr;
@@ -183,7 +183,7 @@ constexpr std::string_view kExtensions[] = {"jpg", "jpeg", "jpe", "jif", "jfif",
 
 constinit const Codec kJpegCodec{
     "image/jpeg", kExtensions,
-    [](std::string_view bytes) { return bytes.starts_with("\xff\xd8\xff"); }, look, decode};
+    [](std::string_view bytes) { return bytes.starts_with("\xff\xd8\xff"); }, readFacts, decode};
 
 Jpeg::Header Jpeg::readHeader(std::string_view bytes) {
   Reader reader(bytes, JPEG_COM);

@@ -16,8 +16,8 @@ struct Header {
 Header readHeader(std::string_view bytes);
 
 /// JPEG quality, up to 100, for photos that leave the app, and for renditions.
-constexpr int kForKeeping = 92;
-constexpr int kForScreens = 80;
+constexpr int kExportQuality = 92;
+constexpr int kRenditionQuality = 80;
 /// Returns a JPEG file with the pixels. `reference` is stored in the file as `Header::reference`.
 std::string encode(const Bitmap& pixels, int quality, Size reference = {});
 std::string encode(const LkImage& image, int quality);

@@ -14,8 +14,9 @@ std::string render(const std::string& original, const Photo& photo) {
   const DevelopSettings settings = DevelopSettings::of(photo.develop);
   const std::string bytes = Universe::current().process().use<Files>().read(original);
   const Picture picture(bytes);
-  return picture.withMetadata(Jpeg::encode(settings.applyTo(picture.pixels()), Jpeg::kForKeeping),
-                              {.description = photo.caption, .captureDate = photo.captureDate});
+  return picture.withMetadata(
+      Jpeg::encode(settings.applyTo(picture.pixels()), Jpeg::kExportQuality),
+      {.description = photo.caption, .captureDate = photo.captureDate});
 }
 
 }  // namespace

@@ -102,14 +102,14 @@ TEST_F(LkImportJpegServiceTest, RefusesWhatIsNoPictureOrVideo) {
 TEST_F(LkImportJpegServiceTest, BrightensAPhotoThatCameOutDark) {
   Bitmap dark = flag();
   for (uint8_t* pixel = dark.row(0); pixel < dark.row(dark.size().height); pixel++) *pixel /= 2;
-  Table asked = request(Jpeg::encode(dark, Jpeg::kForKeeping));
+  Table asked = request(Jpeg::encode(dark, Jpeg::kExportQuality));
   EXPECT_TRUE(analyzeImageData(asked)["{Develop}"].isAbsent());
   EXPECT_EQ(colorsOf(analyzeImageData(asked)["thumbData"]), "black black, black black");
   asked.set("wantAutoCorrect", true);
   const Table photo = analyzeImageData(asked);
   EXPECT_EQ(colorsOf(photo["thumbData"]), "red green, blue white");
   EXPECT_GT(DevelopSettings::of(photo["{Develop}"].table()).exposure, 0.5);
-  asked.set("originalData", LkData::make(Jpeg::encode(flag(), Jpeg::kForKeeping)));
+  asked.set("originalData", LkData::make(Jpeg::encode(flag(), Jpeg::kExportQuality)));
   EXPECT_TRUE(analyzeImageData(asked)["{Develop}"].isAbsent()) << "it was bright enough";
 }
 

@@ -23,7 +23,7 @@ struct Facts {
   std::vector<std::string> keywords = {};
   std::optional<std::string> description = {};
 };
-/// Reads the metadata of an image file. `picture` is what its codec's `look` has returned.
+/// Reads the metadata of an image file. `picture` is what its codec's `readFacts` has returned.
 Facts read(std::string_view file, const PictureFacts& picture);
 
 /// New values that replace those in the source's metadata.

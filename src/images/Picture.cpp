@@ -33,7 +33,7 @@ bool Picture::isPicture(std::string_view bytes) { return findCodec(bytes) != nul
 Picture::Picture(std::string_view bytes)
     : bytes_(bytes),
       codec_(codecFor(bytes)),
-      facts_(codec_.look(bytes)),
+      facts_(codec_.readFacts(bytes)),
       metadata_(Metadata::read(bytes, facts_)),
       size_(facts_.size) {
   if (facts_.isUpright) metadata_.orientation = 1;

@@ -26,7 +26,9 @@ Renditions Renditions::of(const Bitmap& pixels, Size whole) {
   auto scaled = [](const Bitmap& from, double scale) {
     return from.scaledTo(from.size().scaledBy(std::min(1.0, scale)));
   };
-  auto file = [&](const Bitmap& from) { return Jpeg::encode(from, Jpeg::kForScreens, whole); };
+  auto file = [&](const Bitmap& from) {
+    return Jpeg::encode(from, Jpeg::kRenditionQuality, whole);
+  };
   const Bitmap thumbnail2x = scaled(pixels, thumbnailScale(pixels.size(), 2));
   return {.thumbnail = file(scaled(thumbnail2x, thumbnailScale(thumbnail2x.size(), 1))),
           .thumbnail2x = file(thumbnail2x),

@@ -54,8 +54,8 @@ Behavior<Rows> HxIndexStore::queryB(const Behavior<std::string>& sql, const Valu
 
 Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
                                       const LiveOptions& options) {
-  bool tellsSql = LkReactive::isBehavior(sql);
-  bool tellsArguments = std::ranges::any_of(arguments, &LkReactive::isBehavior);
+  bool hasDynamicSql = LkReactive::isBehavior(sql);
+  bool hasDynamicArguments = std::ranges::any_of(arguments, &LkReactive::isBehavior);
   bool isDebugged = Universe::current().process().debug();
   std::string threadName = isDebugged ? Universe::current().name() : "";
   std::string traceback = isDebugged ? HxDebugTraceback::traceback().toBytes() : "";
@@ -66,8 +66,8 @@ Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
     if (std::ranges::any_of(arguments, &HxUnknown::isUnknown))
       return LkReactive::constantB(HxUnknown::value());
     if (worker->hasBeenOrWillBeClosed()) throw Error("queryB running after index store closed");
-    RowsNotes notes{.sql = tellsSql ? sql : "",
-                    .arguments = tellsArguments ? Values(arguments) : Values()};
+    RowsNotes notes{.sql = hasDynamicSql ? sql : "",
+                    .arguments = hasDynamicArguments ? Values(arguments) : Values()};
     return worker
         ->requestB(Messages::queryB(sql, Table::list(arguments), options.tempIds, options.calm,
                                     options.outOfDateNotice, threadName, traceback),

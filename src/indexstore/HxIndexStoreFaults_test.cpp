@@ -293,10 +293,10 @@ TEST_P(HxIndexStoreFaultsTest, LosesNothingWhenItsProcessIsKilled) {
     for (size_t kill : {0, 1}) {
       close();
       // Reports every change of the queue's size, and goes on changing photos.
-      toldUntilKilled(2 + (round + kill) % 4, [&](const auto& tell) {
+      receiveUntilKilled(2 + (round + kill) % 4, [&](const auto& report) {
         world.random().seed(round);
         open(kCatalog);
-        Behavior size = index->sizeOfIndexQueueB()->onDataB([&](int64_t size) { tell(size); });
+        Behavior size = index->sizeOfIndexQueueB()->onDataB([&](int64_t size) { report(size); });
         followGrid();
         for (int i = 0;; i++) {
           send("p" + std::to_string(world.random()() % kPhotos),

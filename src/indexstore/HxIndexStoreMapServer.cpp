@@ -54,16 +54,16 @@ Promise<void> HxIndexStoreMapServer::bringTablesUpToDateP(const TableNames& name
         auto target = static_cast<int64_t>(next[0].number());
         for (Needed* needed : tables) needed->table.needThru(target);
         waiters_.push_back({tables, target, resolver});
-        tell();
+        notifyWaiters();
         resume();
       })
       ->attachTo(this);
   return Promise<void>(promise);
 }
 
-void HxIndexStoreMapServer::onClose() { refuseAll("The index has been closed"); }
+void HxIndexStoreMapServer::onClose() { rejectWaiters("The index has been closed"); }
 
-void HxIndexStoreMapServer::refuseAll(const std::string& why) {
+void HxIndexStoreMapServer::rejectWaiters(const std::string& why) {
   for (const Waiter& waiter : std::exchange(waiters_, {}))
     waiter.resolver->resolve(Outcome::error(why));
 }
@@ -92,7 +92,7 @@ void HxIndexStoreMapServer::followCounter() {
     next_ = next;
     for (auto& [name, needed] : tables_)
       if (needed.followers > 0) needed.table.needThru(next);
-    tell();
+    notifyWaiters();
     if (isReady_) resume();  // after a failure there is a pause
   });
 }
@@ -105,7 +105,7 @@ std::optional<Outcome> HxIndexStoreMapServer::Waiter::result() const {
   return Outcome::data(true);
 }
 
-void HxIndexStoreMapServer::tell() {
+void HxIndexStoreMapServer::notifyWaiters() {
   if (!isReady_) return;
   for (auto& [name, needed] : tables_)
     if (next_ > 0)
@@ -120,7 +120,7 @@ void HxIndexStoreMapServer::tell() {
   for (auto& [resolver, result] : results) resolver->resolve(result);
 }
 
-void HxIndexStoreMapServer::tellOfUpdates(const TableNames& tables) {
+void HxIndexStoreMapServer::postUpdates(const TableNames& tables) {
   for (const std::string& name : tables) tableUpdatedE_->post(name);
 }
 
@@ -128,7 +128,7 @@ void HxIndexStoreMapServer::tellOfUpdates(const TableNames& tables) {
 
 void HxIndexStoreMapServer::resume() {
   if (hasBeenOrWillBeClosed() || awaited_.get()) return;
-  if (isReady_) return attempt([this] { askForPage(); });
+  if (isReady_) return attempt([this] { requestPage(); });
   if (counter_->isErrorNow() || counter_->isDone()) followCounter();
   prepare();
 }
@@ -147,40 +147,40 @@ void HxIndexStoreMapServer::begin(const Table& emptied) {
   TableNames updated = writer_.begin();
   for (const Value& name : emptied.items()) updated.push_back(name.toText());
   isReady_ = true;
-  tellOfUpdates(updated);
+  postUpdates(updated);
   makeIndexes();
-  tell();
-  askForPage();
+  notifyWaiters();
+  requestPage();
 }
 
-void HxIndexStoreMapServer::askForPage() {
+void HxIndexStoreMapServer::requestPage() {
   if (!isReady_ || awaited_.get()) return;
   const TableIndexer* table = writer_.nextToServe();
   queueSize_->set(writer_.changesBehind());
   if (!table) return;
-  int64_t from = table->nextToTake();
+  int64_t from = table->nextToMap();
   log_.debug("table %s needs update from %s through %s", table->name(), from, table->target());
-  database_->agreedP()
+  database_->agreeOnCrossCheckP()
       ->mapDataP([this, from] { return documents_->changedDocsP(from); })
       ->whenResolvedDo([this, from](const Outcome& page) {
-        if (page.isData()) return attempt([&] { takePage(from, page[0].table()); });
+        if (page.isData()) return attempt([&] { processPage(from, page[0].table()); });
         log_.error(":changedDocsP failed with message %s", page.message());
         fail(page.message());
       })
       ->attachTo(this, awaited_);
 }
 
-void HxIndexStoreMapServer::takePage(int64_t from, const Table& page) {
+void HxIndexStoreMapServer::processPage(int64_t from, const Table& page) {
   log_.debug("received a bunch of changed docs: now what? (n = %d)", page.length());
-  writer_.take(from, page);
-  askForPage();  // the store reads the next page while this thread writes
+  writer_.mapPage(from, page);
+  requestPage();  // the store reads the next page while this thread writes
   if (writer_.isWriteDue()) {
     TableNames updated = writer_.write();
     queueSize_->set(writer_.changesBehind());
-    tellOfUpdates(updated);
+    postUpdates(updated);
     makeIndexes();
   }
-  tell();
+  notifyWaiters();
 }
 
 void HxIndexStoreMapServer::makeIndexes() {
@@ -193,8 +193,8 @@ void HxIndexStoreMapServer::makeIndexes() {
     if (!server.isReady_) return;
     server.attempt([&] {
       if (server.writer_.makeIndex()) {
-        server.tell();
-        server.askForPage();
+        server.notifyWaiters();
+        server.requestPage();
       }
       server.makeIndexes();
     });
@@ -213,18 +213,18 @@ void HxIndexStoreMapServer::attempt(const std::function<void()>& work) {
 }
 
 void HxIndexStoreMapServer::startOver() {
-  goBack();
+  discardProgress();
   resume();
 }
 
 void HxIndexStoreMapServer::fail(const std::string& message) {
-  goBack();
+  discardProgress();
   bool isFollowed = false;
   for (auto& [name, needed] : tables_) {
     needed.table.setTarget(needed.followers > 0 ? next_ : 0);
     isFollowed |= needed.followers > 0;
   }
-  refuseAll(message);
+  rejectWaiters(message);
   if (!isFollowed) return;
   pause_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
     if (end == HxTimer::End::due) resume();
@@ -232,10 +232,10 @@ void HxIndexStoreMapServer::fail(const std::string& message) {
 }
 
 /// Drops all rows that aren't written yet. The positions will be read from the database again.
-void HxIndexStoreMapServer::goBack() {
+void HxIndexStoreMapServer::discardProgress() {
   isReady_ = false;
   awaited_.clear();
-  writer_.forgetWaiting();
+  writer_.discardPending();
 }
 
 // The rest.

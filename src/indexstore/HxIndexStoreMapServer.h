@@ -69,20 +69,20 @@ class HxIndexStoreMapServer final : public Closeable {
 
   void onClose() override;
   /// Resolves all waiting promises with an error.
-  void refuseAll(const std::string& why);
+  void rejectWaiters(const std::string& why);
 
   std::vector<Needed*> find(const char* operation, const TableNames& names);
   void followCounter();
   /// Resolves the promises whose tables are up to date, and updates `isTableUpToDateB`.
-  void tell();
-  void tellOfUpdates(const TableNames& tables);
+  void notifyWaiters();
+  void postUpdates(const TableNames& tables);
 
   // The steps of an update. Each waits for the store, then starts the next one.
   void resume();
   void prepare();
   void begin(const Table& emptied);
-  void askForPage();
-  void takePage(int64_t from, const Table& page);
+  void requestPage();
+  void processPage(int64_t from, const Table& page);
   /// Creates missing indexes, one at a time, so that queries can run in between.
   void makeIndexes();
 
@@ -93,7 +93,7 @@ class HxIndexStoreMapServer final : public Closeable {
   void fail(const std::string& message);
   /// Creates a damaged database anew. Waiting callers go on waiting for it.
   void startOver();
-  void goBack();
+  void discardProgress();
 
   Log& log_;
   const Ref<IndexSource> documents_;

@@ -11,8 +11,8 @@ namespace talvo {
 
 namespace {
 
-constexpr double kRest = 4;   // a query pauses this many times as long as it ran
-constexpr double kPause = 2;  // seconds before a failed query is repeated
+constexpr double kPauseFactor = 4;  // a query pauses this many times as long as it ran
+constexpr double kPause = 2;        // seconds before a failed query is repeated
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
@@ -38,7 +38,7 @@ HxIndexStoreQueryServer::HxIndexStoreQueryServer(Ref<HxIndexStoreMapServer> mapS
     : mapServer_(std::move(mapServer)) {
   mapServer_->addCloseTarget(this);
   Event updates = mapServer_->tableUpdatedE()->onDataE([this](std::string_view table) {
-    for (Live& live : lives_)
+    for (Live& live : liveQueries_)
       live.isStale |= std::ranges::find(live.tables, table) != live.tables.end();
     schedule();
   });
@@ -85,10 +85,11 @@ Behavior<Rows> HxIndexStoreQueryServer::queryB(IndexQuery query) {
   addCloseTarget(answer.get());
   answer->addCloseAction([self = Weak(this), answer = answer.get()] {
     if (!self) return;
-    std::erase_if(self.get()->lives_, [&](Live& live) { return live.answer.get() == answer; });
+    std::erase_if(self.get()->liveQueries_,
+                  [&](Live& live) { return live.answer.get() == answer; });
   });
 
-  Live& live = lives_.emplace_back(
+  Live& live = liveQueries_.emplace_back(
       Live{.query = std::move(query), .tables = std::move(tables), .answer = answer.get()});
   if (live.query.outOfDateNotice) {
     live.isOutOfDate = isAnyOutOfDateB(live.tables);
@@ -123,11 +124,11 @@ void HxIndexStoreQueryServer::run(Live& live) {
     fault = error.message();
   }
   double end = now();
-  double rest = rows ? live.runs > 0 ? kRest * (end - start) : 0 : kPause;
-  live.restsUntil = std::max(start + live.query.calm, end + rest);
+  double pause = rows ? live.runs > 0 ? kPauseFactor * (end - start) : 0 : kPause;
+  live.pausedUntil = std::max(start + live.query.calm, end + pause);
   live.isStale = !rows;
   live.runs++;
-  if (mapServer_->isBehind()) allRestUntil_ = end + (end - start);
+  if (mapServer_->isBehind()) allPausedUntil_ = end + (end - start);
   if (!rows) return answer->setError(fault);
   auto last = rowsIn(answer.get());
   if (last && last->digest() == rows->digest()) return;
@@ -137,15 +138,15 @@ void HxIndexStoreQueryServer::run(Live& live) {
 
 HxIndexStoreQueryServer::Live* HxIndexStoreQueryServer::nextToRun() {
   Live* next = nullptr;
-  for (Live& live : lives_)
-    if (live.isStale && (!next || live.restsUntil < next->restsUntil)) next = &live;
+  for (Live& live : liveQueries_)
+    if (live.isStale && (!next || live.pausedUntil < next->pausedUntil)) next = &live;
   return next;
 }
 
 void HxIndexStoreQueryServer::schedule() {
   Live* next = nextToRun();
   if (!next || isNextQueued_) return;
-  double delay = std::max(next->restsUntil, allRestUntil_) - now();
+  double delay = std::max(next->pausedUntil, allPausedUntil_) - now();
   if (delay > 0) {
     alarm_ = HxTimer::Alarm(HxTimer::dueTick(delay), [this](HxTimer::End end) {
       if (end == HxTimer::End::due) runNext();
@@ -163,13 +164,13 @@ void HxIndexStoreQueryServer::schedule() {
 
 void HxIndexStoreQueryServer::runNext() {
   Live* next = nextToRun();
-  if (next && std::max(next->restsUntil, allRestUntil_) <= now()) run(*next);
+  if (next && std::max(next->pausedUntil, allPausedUntil_) <= now()) run(*next);
   schedule();
 }
 
 Table HxIndexStoreQueryServer::queryBStats() const {
   std::vector<const Live*> bySql;
-  for (const Live& live : lives_) bySql.push_back(&live);
+  for (const Live& live : liveQueries_) bySql.push_back(&live);
   std::ranges::stable_sort(bySql, {}, [](const Live* live) { return live->query.sql; });
   Table result{{"nQueryBehaviorsCreated", created_}};
   for (const Live* live : bySql) {

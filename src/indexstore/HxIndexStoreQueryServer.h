@@ -59,7 +59,7 @@ class HxIndexStoreQueryServer final : public Closeable {
     std::shared_ptr<void> following = {};
     unsigned runs = 0;
     bool isStale = false;
-    double restsUntil = 0;
+    double pausedUntil = 0;
   };
 
   Promise<Rows> answerP(IndexQuery query, std::vector<std::string> tables);
@@ -72,9 +72,9 @@ class HxIndexStoreQueryServer final : public Closeable {
   void runNext();
 
   const Ref<HxIndexStoreMapServer> mapServer_;
-  std::list<Live> lives_;
+  std::list<Live> liveQueries_;
   unsigned created_ = 0;
-  double allRestUntil_ = 0;
+  double allPausedUntil_ = 0;
   bool isNextQueued_ = false;
   HxTimer::Alarm alarm_;
 };

@@ -52,7 +52,7 @@ void moveFromEarlierPlace(const std::string& catalogId, const std::string& path)
 /// Returns the path of the index. It is in memory or in a temporary file if the documents are;
 /// otherwise it lies beside their file.
 std::string pathFor(const IndexSource& documents) {
-  const std::string& store = documents.place();
+  const std::string& store = documents.location();
   for (const char* own : {":memory:", ":temp:"})
     if (store.starts_with(own)) return own;
   if (documents.isOverlayStore())
@@ -83,7 +83,7 @@ Ref<LkDatabase> IndexDatabase::open() {
   // The worker of the documents creates the same folder, but perhaps a moment later.
   if (isFile) LkFileUtils::mkdir(LkPathUtils::parent(path_)).valuesOrThrow();
   if (isFile && documents_->isOverlayStore()) {
-    moveFromEarlierPlace(documents_->place(), path_);
+    moveFromEarlierPlace(documents_->location(), path_);
     if (found_.empty()) found_ = LkFileUtils::exists(path_) ? "exists" : "missing";
   }
   if (!isDamaged_) {
@@ -103,7 +103,7 @@ Ref<LkDatabase> IndexDatabase::open() {
   return made;
 }
 
-void IndexDatabase::giveUp() {
+void IndexDatabase::discardDamaged() {
   log_.warn("HxIndexStore was corrupt. Deleting and rebuilding.");
   isDamaged_ = wasDamaged_ = true;
   opener_.discard();
@@ -147,7 +147,7 @@ Promise<Table> IndexDatabase::matchP() {
   co_return emptied;
 }
 
-Promise<void> IndexDatabase::agreedP() {
+Promise<void> IndexDatabase::agreeOnCrossCheckP() {
   if (hasAgreed_) co_return;
   const std::string code = LkIdGenerator::uuidInLowercaseHex();
   agreementLog().debug("docStoreCheckCode generated new check code %s", code);

@@ -36,7 +36,7 @@ class IndexDatabase final : public Closeable {
   std::map<std::string, Status> statusOfTables();
   /// Agrees with the documents on a new cross-check value. Wait for this before tables take in
   /// documents.
-  Promise<void> agreedP();
+  Promise<void> agreeOnCrossCheckP();
 
   /// Calls the function with the open database. Raises the function's Error, or one that says why
   /// the database can't be used. If the database turns out to be damaged, the next `readyP` creates
@@ -46,7 +46,7 @@ class IndexDatabase final : public Closeable {
     try {
       return work(opener_.store());
     } catch (const HxSQLiteError& error) {
-      if (error.isDamaged()) giveUp();
+      if (error.isDamaged()) discardDamaged();
       throw;
     }
   }
@@ -71,7 +71,7 @@ class IndexDatabase final : public Closeable {
 
  private:
   Ref<LkDatabase> open();
-  void giveUp();
+  void discardDamaged();
   Promise<Table> matchP();
   void loadTempIds(LkDatabase& database, const Table& ids);
 

@@ -20,7 +20,7 @@ class IndexSource final : public Closeable {
   /// Whether the documents are in an overlay store. Otherwise they are in a slot store.
   bool isOverlayStore() const noexcept { return overlayStore_ != nullptr; }
   /// The path of a slot store, or the catalog id of an overlay store.
-  const std::string& place() const {
+  const std::string& location() const {
     return overlayStore_ ? overlayStore_->catalogId() : slotStore_->path();
   }
 

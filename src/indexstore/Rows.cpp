@@ -27,8 +27,8 @@ class GrowingBlock {
     return data_ + std::exchange(size_, size_ + count);
   }
   void append(const void* bytes, size_t count) {
-    char* place = add(count);
-    if (count > 0) std::memcpy(place, bytes, count);
+    char* target = add(count);
+    if (count > 0) std::memcpy(target, bytes, count);
   }
   template <class T>
   void put(T value) {
@@ -90,31 +90,32 @@ class RowsPacker {
         return addNumber(statement_.number(column));
       default: {
         std::string_view text = statement_.text(column);
-        uint32_t place = end(Row::Kind::text);
+        uint32_t packed = cellAtEnd(Row::Kind::text);
         block_.put(static_cast<uint32_t>(text.size()));
         block_.append(text.data(), text.size());
-        return place;
+        return packed;
       }
     }
   }
   uint32_t addNumber(double number) {
-    constexpr int32_t kLimit = 1 << (Row::kPlaceBits - 1);
+    constexpr int32_t kLimit = 1 << (Row::kPayloadBits - 1);
     bool isSmall = std::abs(number) < kLimit && std::trunc(number) == number;
     if (isSmall) return cell(Row::Kind::whole, static_cast<int32_t>(number));
-    uint32_t place = end(Row::Kind::number);
+    uint32_t packed = cellAtEnd(Row::Kind::number);
     block_.put(number);
-    return place;
+    return packed;
   }
 
-  static uint32_t cell(Row::Kind kind, int32_t place) {
-    constexpr uint32_t kPlace = (1U << Row::kPlaceBits) - 1;
-    return static_cast<uint32_t>(kind) << Row::kPlaceBits | (static_cast<uint32_t>(place) & kPlace);
+  static uint32_t cell(Row::Kind kind, int32_t payload) {
+    constexpr uint32_t kPayloadMask = (1U << Row::kPayloadBits) - 1;
+    return static_cast<uint32_t>(kind) << Row::kPayloadBits |
+           (static_cast<uint32_t>(payload) & kPayloadMask);
   }
   /// Returns the cell of a value that will be appended next.
-  uint32_t end(Row::Kind kind) const {
-    size_t place = block_.size() - row_;
-    if (place >> (Row::kPlaceBits - 1)) throw Error("A row of the answer is too large");
-    return cell(kind, static_cast<int32_t>(place));
+  uint32_t cellAtEnd(Row::Kind kind) const {
+    size_t position = block_.size() - row_;
+    if (position >> (Row::kPayloadBits - 1)) throw Error("A row of the answer is too large");
+    return cell(kind, static_cast<int32_t>(position));
   }
 
   HxSQLiteStatement& statement_;

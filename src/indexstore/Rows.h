@@ -79,10 +79,10 @@ class Row {
   // A cell has 32 bits: two for the kind, the others for a small whole number, or for the position
   // of the value within the row. A text is stored behind its length.
   enum class Kind : uint8_t { null, whole, number, text };
-  static constexpr int kPlaceBits = 30;
+  static constexpr int kPayloadBits = 30;
   struct Cell {
     Kind kind;
-    int32_t place;
+    int32_t payload;
   };
 
   Row(Ref<RowsStorage> storage, const char* begin) noexcept
@@ -96,7 +96,7 @@ class Row {
   Cell cell(size_t column) const noexcept {
     if (column >= size()) return {Kind::null, 0};
     auto bits = load<uint32_t>(begin_ + column * sizeof(uint32_t));
-    return {static_cast<Kind>(bits >> kPlaceBits), static_cast<int32_t>(bits << 2) >> 2};
+    return {static_cast<Kind>(bits >> kPayloadBits), static_cast<int32_t>(bits << 2) >> 2};
   }
   template <class T>
   std::optional<T> find(size_t column) const noexcept;
@@ -165,12 +165,12 @@ std::optional<T> Row::find(size_t column) const noexcept {
   Cell cell = this->cell(column);
   if constexpr (std::same_as<T, std::string_view>) {
     if (cell.kind != Kind::text) return std::nullopt;
-    const char* text = begin_ + cell.place;
+    const char* text = begin_ + cell.payload;
     return std::string_view(text + sizeof(uint32_t), load<uint32_t>(text));
   } else {
     static_assert(std::is_arithmetic_v<T>, "a column holds a number, a text or NULL");
     if (cell.kind != Kind::whole && cell.kind != Kind::number) return std::nullopt;
-    Value number = cell.kind == Kind::whole ? cell.place : load<double>(begin_ + cell.place);
+    Value number = cell.kind == Kind::whole ? cell.payload : load<double>(begin_ + cell.payload);
     if constexpr (std::same_as<T, bool>) return number != 0;
     if (!Parameter<T>::fits(number)) return std::nullopt;
     return Parameter<T>::read(number);

@@ -41,10 +41,10 @@ TableIndexer::TableIndexer(std::string name, const HxIndexStoreSchema::Declared&
 void TableIndexer::beginAt(int64_t position, std::optional<int64_t> filledThru) {
   position_ = position;
   filledThru_ = filledThru;
-  forgetWaiting();
+  discardPending();
 }
 
-void TableIndexer::take(const Table& page, int64_t end) {
+void TableIndexer::mapPage(const Table& page, int64_t end) {
   int64_t from = std::exchange(next_, filledThru_ ? std::min(end, *filledThru_) : end);
   Stopwatch watch(seconds_);
   try {
@@ -61,12 +61,12 @@ void TableIndexer::take(const Table& page, int64_t end) {
     }
   } catch (...) {
     fault_ = currentErrorMessage();
-    forgetWaiting();
+    discardPending();
     countUpdate();
   }
 }
 
-void TableIndexer::forgetWaiting() {
+void TableIndexer::discardPending() {
   documents_.clear();
   emit_.values_.clear();
   next_ = position_;
@@ -74,7 +74,7 @@ void TableIndexer::forgetWaiting() {
 
 void TableIndexer::committed() {
   position_ = next_;
-  forgetWaiting();
+  discardPending();
 }
 
 TableIndexer::Change TableIndexer::write(LkDatabase& database) {

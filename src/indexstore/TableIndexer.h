@@ -20,9 +20,9 @@ class TableIndexer {
 
   /// The first change counter that the table doesn't include yet.
   int64_t position() const noexcept { return position_; }
-  /// The position that the table will have when all waiting rows are written. The next page of
+  /// The position that the table will have when all pending rows are written. The next page of
   /// documents begins here.
-  int64_t nextToTake() const noexcept { return next_; }
+  int64_t nextToMap() const noexcept { return next_; }
   bool isComplete() const noexcept { return !filledThru_; }
   bool isCurrentAt(int64_t next) const noexcept { return isComplete() && position_ >= next; }
   /// Whether the table has all its rows, and only its indexes are missing.
@@ -46,15 +46,15 @@ class TableIndexer {
 
   /// Calls the map function with those documents of a page that the table needs. The page ends
   /// before the change counter `end`.
-  void take(const Table& page, int64_t end);
+  void mapPage(const Table& page, int64_t end);
   /// Whether rows, or at least a new position, have to be written.
-  bool isWaiting() const noexcept { return next_ != position_; }
+  bool hasPendingWrite() const noexcept { return next_ != position_; }
   /// What a write has changed in the rows: nothing, only `niceToHave` fields, or more.
   enum class Change : uint8_t { none, niceToHave, rows };
-  /// Writes the waiting rows. It has to run within a transaction; call `committed` after that.
+  /// Writes the pending rows. It has to run within a transaction; call `committed` after that.
   Change write(LkDatabase& database);
   void committed();
-  void forgetWaiting();
+  void discardPending();
 
   /// How many updates the table had, and how many seconds they took.
   struct Stats {

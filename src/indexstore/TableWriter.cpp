@@ -13,8 +13,8 @@ constexpr int64_t kNear = 1000;
 
 // A large transaction costs less for each document, but queries have to wait for it.
 constexpr double kTransactionSeconds = 0.2;
-constexpr double kFewestInTransaction = 50;
-constexpr double kMostInTransaction = 5000;
+constexpr double kSmallestBatch = 50;
+constexpr double kLargestBatch = 5000;
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
@@ -48,10 +48,10 @@ const TableIndexer* TableWriter::nextToServe() {
   const TableIndexer* farthest = nullptr;
   for (auto& [name, table] : tables_) {
     if (!table.needsDocuments()) continue;
-    int64_t next = table.nextToTake();
+    int64_t next = table.nextToMap();
     bool isNear = table.target() - next <= kNear;
-    if (isNear && (!near || next < near->nextToTake())) near = &table;
-    if (!farthest || next < farthest->nextToTake()) farthest = &table;
+    if (isNear && (!near || next < near->nextToMap())) near = &table;
+    if (!farthest || next < farthest->nextToMap()) farthest = &table;
   }
   servedNear_ = near && !servedNear_;
   return servedNear_ ? near : farthest;
@@ -60,7 +60,7 @@ const TableIndexer* TableWriter::nextToServe() {
 /// Creating the indexes of many rows at once is much faster than updating them with every row.
 void TableWriter::dropIndexesOfEmptyTables() {
   for (auto& [name, table] : tables_) {
-    bool isEmpty = table.nextToTake() <= 1 && table.isComplete();
+    bool isEmpty = table.nextToMap() <= 1 && table.isComplete();
     if (!isEmpty || !table.needsDocuments() || table.target() <= kNear) continue;
     database_->use([&](LkDatabase& database) {
       database_->schema().dropIndexes(database, name, table.target());
@@ -69,19 +69,19 @@ void TableWriter::dropIndexesOfEmptyTables() {
   }
 }
 
-void TableWriter::take(int64_t from, const Table& page) {
+void TableWriter::mapPage(int64_t from, const Table& page) {
   auto end = static_cast<int64_t>(page["continueFrom"].number());
   for (auto& [name, table] : tables_) {
-    int64_t next = table.nextToTake();
-    if (table.needsDocuments() && from <= next && next < end) table.take(page, end);
+    int64_t next = table.nextToMap();
+    if (table.needsDocuments() && from <= next && next < end) table.mapPage(page, end);
   }
-  documentsWaiting_ += page.length();
+  pendingDocuments_ += page.length();
 }
 
 bool TableWriter::isWriteDue() const {
   return std::ranges::any_of(tables_, [this](const auto& entry) {
     const TableIndexer& table = entry.second;
-    return table.isWaiting() && (documentsWaiting_ >= inTransaction_ || !table.needsDocuments());
+    return table.hasPendingWrite() && (pendingDocuments_ >= batchSize_ || !table.needsDocuments());
   });
 }
 
@@ -91,14 +91,14 @@ TableWriter::TableNames TableWriter::write() {
   database_->use([&](LkDatabase& database) {
     database.withTransactionDo([&] {
       for (auto& [name, table] : tables_)
-        if (table.isWaiting() && table.write(database) == TableIndexer::Change::rows)
+        if (table.hasPendingWrite() && table.write(database) == TableIndexer::Change::rows)
           updated.push_back(name);
     });
   });
-  double perDocument = (now() - start) / (static_cast<double>(documentsWaiting_) + 1);
-  inTransaction_ = static_cast<size_t>(std::clamp(kTransactionSeconds / (perDocument + 1e-9),
-                                                  kFewestInTransaction, kMostInTransaction));
-  documentsWaiting_ = 0;
+  double perDocument = (now() - start) / (static_cast<double>(pendingDocuments_) + 1);
+  batchSize_ = static_cast<size_t>(
+      std::clamp(kTransactionSeconds / (perDocument + 1e-9), kSmallestBatch, kLargestBatch));
+  pendingDocuments_ = 0;
   for (auto& [name, table] : tables_) table.committed();
   return updated;
 }
@@ -115,9 +115,9 @@ bool TableWriter::makeIndex() {
   return !wasMissing;
 }
 
-void TableWriter::forgetWaiting() {
-  documentsWaiting_ = 0;
-  for (auto& [name, table] : tables_) table.forgetWaiting();
+void TableWriter::discardPending() {
+  pendingDocuments_ = 0;
+  for (auto& [name, table] : tables_) table.discardPending();
 }
 
 int64_t TableWriter::changesBehind() const {

@@ -27,10 +27,10 @@ class TableWriter {
   const TableIndexer* nextToServe();
   /// Passes the documents of a page to the map functions of tables that need them. The page begins
   /// at the change counter `from`.
-  void take(int64_t from, const Table& page);
-  /// Whether it is time to write the rows of all documents that were taken.
+  void mapPage(int64_t from, const Table& page);
+  /// Whether it is time to write the rows of all documents that were mapped.
   bool isWriteDue() const;
-  /// Writes the rows of all documents that were taken. Returns the tables whose rows have changed;
+  /// Writes the rows of all documents that were mapped. Returns the tables whose rows have changed;
   /// changes in `niceToHave` fields don't count.
   TableNames write();
   /// Whether any table has all its rows, but not yet its SQL indexes.
@@ -39,7 +39,7 @@ class TableWriter {
   /// has all of its indexes.
   bool makeIndex();
   /// Drops all rows that aren't written yet.
-  void forgetWaiting();
+  void discardPending();
 
   /// The number of changes in the store that tables in use don't contain yet.
   int64_t changesBehind() const;
@@ -49,8 +49,8 @@ class TableWriter {
 
   const Ref<IndexDatabase> database_;
   Tables tables_;
-  size_t documentsWaiting_ = 0;  // taken, but not written yet
-  size_t inTransaction_ = 1000;  // how many documents are written at once
+  size_t pendingDocuments_ = 0;  // mapped, but not written yet
+  size_t batchSize_ = 1000;      // how many documents are written at once
   bool servedNear_ = false;
 };
 

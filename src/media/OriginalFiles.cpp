@@ -36,7 +36,8 @@ Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& i
   constexpr const char* kCaches = "spindaraCaches";
   if (place == OriginalsPlace::caches)
     return AppFolders::moveP(index, *path, kDocuments, kCaches, noteP);
-  return AppFolders::moveP(index, *path, AppFolders::placeIn(kCaches, *path) ? kCaches : "caches",
+  return AppFolders::moveP(index, *path,
+                           AppFolders::relativePathIn(kCaches, *path) ? kCaches : "caches",
                            kDocuments, noteP);
 }
 

@@ -77,7 +77,7 @@ Promise<void> StrayOriginals::removeP(ZuDocStore& documents, HxIndexStore& index
     const Rows photos =
         co_await index.queryP("SELECT 1 FROM cacheReferences WHERE md5 == ?", {path});
     if (!claim || !photos.empty() || !LkFileUtils::exists(path)) continue;
-    const bool isCached = AppFolders::placeIn("spindaraCaches", path).has_value();
+    const bool isCached = AppFolders::relativePathIn("spindaraCaches", path).has_value();
     if (!isCached && !co_await isThereTwiceP(documents, index, path)) continue;
     LkLogging::log("StrayOriginals").info("%s belongs to no photo", path);
     co_await (isCached ? LkFileUtils::remove(path) : LkFileUtils::moveToTrash(path));

@@ -186,7 +186,7 @@ TEST_F(OpenScreensTest, FollowAPhotoAndTheClock) {
   laptop.library.open("allPhotos").shows(photo);
   auto loupe = laptop.library.open("loupe", {photo});
   loupe.shows("Talvo needs to finish uploading the original");
-  cloud.faults().takeBack(late);
+  cloud.faults().remove(late);
   loupe.shows("canDevelop = {1 = true, }");
 
   auto comments = laptop.library.open("comments", {photo});

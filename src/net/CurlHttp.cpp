@@ -39,15 +39,15 @@ class CurlHttp::Transfer {
   std::atomic<bool> isCanceled = false;
 
   CURL* easy() const noexcept { return easy_; }
-  double givesUpAt() const noexcept { return heardAt_ + options_.timeout; }
-  void tell(Event event) const {
+  double timesOutAt() const noexcept { return lastActivityAt_ + options_.timeout; }
+  void report(Event event) const {
     if (!isCanceled) handler_(std::move(event));
   }
 
   void prepare(Files& files, const std::string& folder) {
     files_ = &files;
     folder_ = &folder;
-    heardAt_ = now();
+    lastActivityAt_ = now();
     easy_ = curl_easy_init();
     set(CURLOPT_PRIVATE, this);
     set(CURLOPT_URL, request_.url.c_str());
@@ -81,22 +81,22 @@ class CurlHttp::Transfer {
     set(CURLOPT_HEADERDATA, this);
     set(
         CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t, size_t count, void* self) {
-          static_cast<Transfer*>(self)->hearHeader({bytes, count});
+          static_cast<Transfer*>(self)->receiveHeader({bytes, count});
           return count;
         });
     set(CURLOPT_WRITEDATA, this);
     set(
         CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t, size_t count, void* self) {
-          return static_cast<Transfer*>(self)->hear({bytes, count}) ? count : 0;
+          return static_cast<Transfer*>(self)->receive({bytes, count}) ? count : 0;
         });
   }
 
   void finish(CURLcode code) {
     using enum Failure::Reason;
     // If a connection breaks within the headers, curl reports a complete response without a body.
-    if (code == CURLE_OK && !isHeadWhole_) code = CURLE_PARTIAL_FILE;
+    if (code == CURLE_OK && !areHeadersComplete_) code = CURLE_PARTIAL_FILE;
     try {
-      if (code == CURLE_OK) return tell(response());
+      if (code == CURLE_OK) return report(response());
     } catch (const Error& error) {
       problem_ = error.message();
     }
@@ -108,11 +108,11 @@ class CurlHttp::Transfer {
     std::string message = !problem_.empty() ? problem_
                           : error_[0]       ? error_
                                             : curl_easy_strerror(code);
-    tell(Failure{isImpossible         ? impossible
-                 : proxyStatus == 407 ? needsAuthentication
-                 : isUnreachable      ? unreachable
-                                      : other,
-                 std::move(message)});
+    report(Failure{isImpossible         ? impossible
+                   : proxyStatus == 407 ? needsAuthentication
+                   : isUnreachable      ? unreachable
+                                        : other,
+                   std::move(message)});
   }
 
  private:
@@ -123,7 +123,7 @@ class CurlHttp::Transfer {
   void addHeader(const std::string& line) { headers_ = curl_slist_append(headers_, line.c_str()); }
 
   size_t read(char* room, size_t count) {
-    heardAt_ = now();
+    lastActivityAt_ = now();
     std::string_view rest = request_.body.view().substr(sent_);
     count = std::min(count, rest.size());
     std::memcpy(room, rest.data(), count);
@@ -131,18 +131,18 @@ class CurlHttp::Transfer {
     return count;
   }
 
-  void hearHeader(std::string_view line) {
-    heardAt_ = now();
+  void receiveHeader(std::string_view line) {
+    lastActivityAt_ = now();
     if (line.starts_with("HTTP/")) {  // perhaps after one of "100 Continue", or a proxy's
       head_.clear();
-      isHeadWhole_ = false;
+      areHeadersComplete_ = false;
     }
-    isHeadWhole_ = isHeadWhole_ || line == "\r\n" || line == "\n";
+    areHeadersComplete_ = areHeadersComplete_ || line == "\r\n" || line == "\n";
     head_ += line;
   }
 
-  bool hear(std::string_view bytes) {
-    heardAt_ = now();
+  bool receive(std::string_view bytes) {
+    lastActivityAt_ = now();
     if (bytes.size() > options_.most - received_) {
       problem_ = "The response is too large";
       return false;
@@ -159,7 +159,7 @@ class CurlHttp::Transfer {
       return false;
     }
     received_ += bytes.size();
-    tellProgress();
+    reportProgress();
     return true;
   }
 
@@ -174,13 +174,13 @@ class CurlHttp::Transfer {
     file_->write(std::exchange(body_, {}));
   }
 
-  void tellProgress() {
+  void reportProgress() {
     curl_off_t total = 0;
     curl_easy_getinfo(easy_, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &total);
     if (!options_.wantDownloadProgress || total <= 0) return;
     auto percent = static_cast<int>(received_ * 100 / static_cast<size_t>(total));
-    if (std::exchange(toldPercent_, percent) != percent)
-      tell(Progress{received_, static_cast<size_t>(total)});
+    if (std::exchange(reportedPercent_, percent) != percent)
+      report(Progress{received_, static_cast<size_t>(total)});
   }
 
   HttpResponse response() {
@@ -201,15 +201,15 @@ class CurlHttp::Transfer {
   curl_slist* headers_ = nullptr;
   char error_[CURL_ERROR_SIZE] = "";
   std::string problem_;  // an error of ours, not of curl's
-  double heardAt_ = 0;
+  double lastActivityAt_ = 0;
   size_t sent_ = 0;
   std::string head_;
-  bool isHeadWhole_ = false;
+  bool areHeadersComplete_ = false;
   std::string body_;
   std::unique_ptr<File> file_;  // for a large body
   bool staysInMemory_ = false;
   size_t received_ = 0;
-  int toldPercent_ = 0;
+  int reportedPercent_ = 0;
 };
 
 /// The thread on which all requests run.
@@ -240,12 +240,12 @@ class CurlHttp::Loop {
       int running = 0;
       curl_multi_perform(multi_, &running);
       finish();
-      giveUp();
-      curl_multi_poll(multi_, nullptr, 0, patience(), nullptr);
+      endTimedOut();
+      curl_multi_poll(multi_, nullptr, 0, pollTimeout(), nullptr);
     }
     for (auto& [easy, transfer] : transfers_) {
       curl_multi_remove_handle(multi_, easy);
-      transfer->tell(Failure{.reason = Failure::Reason::canceled});
+      transfer->report(Failure{.reason = Failure::Reason::canceled});
     }
     transfers_.clear();
   }
@@ -276,18 +276,18 @@ class CurlHttp::Loop {
     return std::move(transfers_.extract(easy).mapped());
   }
 
-  void giveUp() {
+  void endTimedOut() {
     std::vector<CURL*> over;
     for (auto& [easy, transfer] : transfers_)
-      if (transfer->isCanceled || transfer->givesUpAt() <= now()) over.push_back(easy);
-    for (CURL* easy : over) end(easy)->tell(Failure{.reason = Failure::Reason::timedOut});
+      if (transfer->isCanceled || transfer->timesOutAt() <= now()) over.push_back(easy);
+    for (CURL* easy : over) end(easy)->report(Failure{.reason = Failure::Reason::timedOut});
   }
 
   /// Returns how long the thread may wait for curl until the next request times out, in
   /// milliseconds.
-  int patience() const {
+  int pollTimeout() const {
     double rest = 3600;
-    for (auto& [easy, transfer] : transfers_) rest = std::min(rest, transfer->givesUpAt() - now());
+    for (auto& [easy, transfer] : transfers_) rest = std::min(rest, transfer->timesOutAt() - now());
     return std::max(static_cast<int>(rest * 1000) + 1, 0);
   }
 

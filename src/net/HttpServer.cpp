@@ -21,12 +21,12 @@ namespace {
 constexpr unsigned kMostConnections = 200;
 // A connection is closed after so many seconds without a byte, unless a handler is working on its
 // response. A client that sends no request at all must not keep out the others.
-constexpr unsigned kPatience = 60;
-constexpr unsigned kPatienceAtDoor = 5;
+constexpr unsigned kTimeout = 60;
+constexpr unsigned kHeadersTimeout = 5;
 
 /// A request and its response. The server library and the handler share it.
 struct Exchange {
-  enum class Stage : uint8_t { begun, receiving, asked };
+  enum class Stage : uint8_t { begun, receiving, dispatched };
   Stage stage = Stage::begun;
   HttpRequest request;
   std::string body;
@@ -85,8 +85,8 @@ MHD_Result queue(MHD_Connection* connection, HttpResponse answer) {
 
 class HttpServer::Daemon {
  public:
-  Daemon(uint16_t port, HttpHandler handler, Doorkeeper letsIn, size_t most)
-      : handler_(std::move(handler)), letsIn_(std::move(letsIn)), most_(most) {
+  Daemon(uint16_t port, HttpHandler handler, RequestFilter accepts, size_t most)
+      : handler_(std::move(handler)), accepts_(std::move(accepts)), most_(most) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
@@ -95,7 +95,7 @@ class HttpServer::Daemon {
         MHD_USE_AUTO_INTERNAL_THREAD | MHD_ALLOW_SUSPEND_RESUME, port, nullptr, nullptr, &respond,
         this, MHD_OPTION_SOCK_ADDR, &address, MHD_OPTION_URI_LOG_CALLBACK, &begin, this,
         MHD_OPTION_NOTIFY_COMPLETED, &end, this, MHD_OPTION_CONNECTION_LIMIT, kMostConnections,
-        MHD_OPTION_CONNECTION_TIMEOUT, kPatienceAtDoor, MHD_OPTION_END);
+        MHD_OPTION_CONNECTION_TIMEOUT, kHeadersTimeout, MHD_OPTION_END);
     if (!daemon_) throw Error("Nothing can be served at port " + std::to_string(port));
   }
   ~Daemon() {
@@ -116,7 +116,7 @@ class HttpServer::Daemon {
   }
   static void end(void* self, MHD_Connection*, void** state, MHD_RequestTerminationCode) {
     std::unique_ptr<Shared> exchange(static_cast<Shared*>(*state));
-    if (exchange) static_cast<Daemon*>(self)->forget(*exchange);
+    if (exchange) static_cast<Daemon*>(self)->release(*exchange);
   }
   /// Called when the headers have arrived, for each piece of the body, at the end of the body, and
   /// once more when a suspended connection is resumed.
@@ -128,11 +128,11 @@ class HttpServer::Daemon {
         exchange->stage = Exchange::Stage::receiving;
         exchange->request.method = method;
         MHD_get_connection_values(connection, MHD_HEADER_KIND, &addHeader, &exchange->request);
-        return static_cast<Daemon*>(self)->greet(connection, exchange->request);
+        return static_cast<Daemon*>(self)->checkHeaders(connection, exchange->request);
       case Exchange::Stage::receiving:
-        if (*size == 0) return static_cast<Daemon*>(self)->ask(connection, exchange);
-        return static_cast<Daemon*>(self)->take(*exchange, {bytes, std::exchange(*size, 0)});
-      case Exchange::Stage::asked:
+        if (*size == 0) return static_cast<Daemon*>(self)->dispatch(connection, exchange);
+        return static_cast<Daemon*>(self)->receive(*exchange, {bytes, std::exchange(*size, 0)});
+      case Exchange::Stage::dispatched:
         return exchange->response ? queue(connection, std::move(*exchange->response)) : MHD_NO;
     }
     return MHD_NO;
@@ -143,9 +143,9 @@ class HttpServer::Daemon {
   }
 
   /// Checks a request before its body is received.
-  MHD_Result greet(MHD_Connection* connection, const HttpRequest& request) const {
-    if (letsIn_ && !letsIn_(request)) return queue(connection, {.status = 401});
-    MHD_set_connection_option(connection, MHD_CONNECTION_OPTION_TIMEOUT, kPatience);
+  MHD_Result checkHeaders(MHD_Connection* connection, const HttpRequest& request) const {
+    if (accepts_ && !accepts_(request)) return queue(connection, {.status = 401});
+    MHD_set_connection_option(connection, MHD_CONNECTION_OPTION_TIMEOUT, kTimeout);
     const std::string_view length = request.headers["Content-Length"];
     size_t size = 0;
     std::from_chars(length.data(), length.data() + length.size(), size);
@@ -153,15 +153,15 @@ class HttpServer::Daemon {
   }
   /// Receives a piece of a body. The limit is checked again, because some clients don't announce
   /// the size, and many may send at the same time.
-  MHD_Result take(Exchange& exchange, std::string_view bytes) {
+  MHD_Result receive(Exchange& exchange, std::string_view bytes) {
     if (bytes.size() > most_ - received_) return MHD_NO;
     received_ += bytes.size();
     exchange.received += bytes.size();
     exchange.body += bytes;
     return MHD_YES;
   }
-  MHD_Result ask(MHD_Connection* connection, const Shared& exchange) {
-    exchange->stage = Exchange::Stage::asked;
+  MHD_Result dispatch(MHD_Connection* connection, const Shared& exchange) {
+    exchange->stage = Exchange::Stage::dispatched;
     exchange->request.body = std::move(exchange->body);
     {
       std::scoped_lock lock(mutex_);
@@ -174,14 +174,14 @@ class HttpServer::Daemon {
              [exchange](HttpResponse response) { exchange->resume(std::move(response)); });
     return MHD_YES;
   }
-  void forget(const Shared& exchange) {
+  void release(const Shared& exchange) {
     received_ -= exchange->received;
     std::scoped_lock lock(mutex_);
     waiting_.erase(exchange);
   }
 
   const HttpHandler handler_;
-  const Doorkeeper letsIn_;
+  const RequestFilter accepts_;
   const size_t most_;
   size_t received_ = 0;  // bytes of all present bodies; only for the server's thread
   std::mutex mutex_;
@@ -190,8 +190,8 @@ class HttpServer::Daemon {
   MHD_Daemon* daemon_;
 };
 
-HttpServer::HttpServer(uint16_t port, HttpHandler handler, Doorkeeper letsIn, size_t most)
-    : daemon_(std::make_unique<Daemon>(port, std::move(handler), std::move(letsIn), most)),
+HttpServer::HttpServer(uint16_t port, HttpHandler handler, RequestFilter accepts, size_t most)
+    : daemon_(std::make_unique<Daemon>(port, std::move(handler), std::move(accepts), most)),
       port_(daemon_->port()) {}
 HttpServer::~HttpServer() = default;
 

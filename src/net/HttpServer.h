@@ -18,15 +18,16 @@ class HttpServer {
  public:
   /// A function that decides whether to accept a request. It is called when the headers have
   /// arrived, but not the body.
-  using Doorkeeper = std::function<bool(const HttpRequest&)>;
+  using RequestFilter = std::function<bool(const HttpRequest&)>;
   /// The limit for the bodies of all requests at a time, in bytes, because they are kept in memory.
   static constexpr size_t kMost = size_t{1} << 30;
 
   /// Starts the server. Port 0 stands for any free port. Raises an Error if the port is taken. The
-  /// handler and the doorkeeper are called on the server's thread, and must not block it. A request
-  /// that the doorkeeper refuses gets the status 401. One that announces too large a body gets 413.
+  /// handler and the filter are called on the server's thread, and must not block it. A request
+  /// that the filter refuses gets the status 401. One that announces too large a body gets 413.
   /// If a client doesn't announce the size, its connection is closed once there are too many bytes.
-  HttpServer(uint16_t port, HttpHandler handler, Doorkeeper letsIn = nullptr, size_t most = kMost);
+  HttpServer(uint16_t port, HttpHandler handler, RequestFilter accepts = nullptr,
+             size_t most = kMost);
   /// Closes all connections. Handlers may still answer, but nothing is sent any more.
   ~HttpServer();
 

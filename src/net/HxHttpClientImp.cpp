@@ -100,14 +100,14 @@ SharedBytes bodyOf(const Value& data, const HttpOptions& options) {
 class HttpRequestSherpa;
 
 /// An event of the transport, and the number of the request that it belongs to.
-struct News {
+struct TransportEvent {
   uint64_t sherpa;
   Transport::Event event;
 };
 
 struct Worker final : ModuleState {
   explicit Worker(Universe& universe)
-      : transport(universe.process().use<Transport>()), inbox("HxHttpClientImp", tell) {
+      : transport(universe.process().use<Transport>()), inbox("HxHttpClientImp", dispatch) {
     HxDiagnosticLog::addLogSectionFunc([this, name = universe.name()] {
       return LogSection{.name = "HTTP Client Imp: " + name,
                         .id = "HxHttpClientImp",
@@ -118,11 +118,11 @@ struct Worker final : ModuleState {
     });
   }
   static Worker& current() { return Universe::current().state<Worker>(); }
-  static void tell(News news);
+  static void dispatch(TransportEvent event);
   void letGo() override { sherpas.clear(); }
 
   Transport& transport;
-  Inbox<News> inbox;
+  Inbox<TransportEvent> inbox;
   std::map<uint64_t, Ref<HttpRequestSherpa>> sherpas;
   uint64_t lastSherpa = 0;
   const std::string userAgent = HxHttpClientImp::userAgent(HxPlatformInfo::current());
@@ -149,16 +149,16 @@ class HttpRequestSherpa final : public Closeable {
   Event messagesE() const { return messages_; }
 
   void send() {
-    auto tell = [send = worker_.inbox.sender(), number = number_](Transport::Event event) {
+    auto post = [send = worker_.inbox.sender(), number = number_](Transport::Event event) {
       send({number, std::move(event)});
     };
     // Only web servers are allowed. Other URLs could make the app read files, for example.
     if (originOf(request_.url).empty())
-      return tell(Transport::Failure{.reason = Transport::Failure::Reason::impossible});
+      return post(Transport::Failure{.reason = Transport::Failure::Reason::impossible});
     running_ = worker_.transport.getOrPut(request_,
                                           {.timeout = options_.timeout.value_or(60),
                                            .wantDownloadProgress = options_.wantDownloadProgress},
-                                          tell);
+                                          post);
   }
 
   Promise<std::string> uploadChunkP(uint64_t number, const Value& chunk) {
@@ -168,7 +168,7 @@ class HttpRequestSherpa final : public Closeable {
     return Promise<std::string>(promise);
   }
 
-  void hear(const Transport::Event& event) {
+  void handleEvent(const Transport::Event& event) {
     if (auto* progress = std::get_if<Transport::Progress>(&event)) {
       messages_->post({"progress", progress->received, progress->total});
     } else if (auto* failure = std::get_if<Transport::Failure>(&event)) {
@@ -266,11 +266,11 @@ class HttpRequestSherpa final : public Closeable {
   unsigned redirects_ = 0;
 };
 
-void Worker::tell(News news) {
+void Worker::dispatch(TransportEvent event) {
   auto& sherpas = current().sherpas;
   // Events of a request that was canceled meanwhile are ignored.
-  if (auto found = sherpas.find(news.sherpa); found != sherpas.end())
-    Ref(found->second)->hear(news.event);
+  if (auto found = sherpas.find(event.sherpa); found != sherpas.end())
+    Ref(found->second)->handleEvent(event.event);
 }
 
 /// Returns whether a text could end a header, and so begin another header or the body.

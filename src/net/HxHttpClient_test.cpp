@@ -282,17 +282,17 @@ TEST_F(HxHttpClientTest, TellsItsProgress) {
 struct NarrowTransport final : HxHttpClientImp_native {
   std::shared_ptr<void> getOrPut(HttpRequest, Options,
                                  std::function<void(Event)> handler) override {
-    tell = std::move(handler);
-    tell(ChunkRequest{.number = 1, .start = 0, .size = 4});
+    report = std::move(handler);
+    report(ChunkRequest{.number = 1, .start = 0, .size = 4});
     return std::make_shared<int>();
   }
   void uploadChunk(const std::shared_ptr<void>&, uint64_t number, SharedBytes chunk) override {
     body += chunk.view();
-    tell(ChunkDone{number});
-    if (chunk.view().size() < 4) return tell(HttpResponse{.body = body});
-    tell(ChunkRequest{.number = number + 1, .start = body.size(), .size = 4});
+    report(ChunkDone{number});
+    if (chunk.view().size() < 4) return report(HttpResponse{.body = body});
+    report(ChunkRequest{.number = number + 1, .start = body.size(), .size = 4});
   }
-  std::function<void(Event)> tell;
+  std::function<void(Event)> report;
   std::string body;
 };
 

@@ -46,7 +46,7 @@ class File {
   /// Waits until everything that was written would survive a power failure.
   virtual void sync() = 0;
   /// Changes the file's permissions so that only its owner can read and write it.
-  virtual void keepToUser() = 0;
+  virtual void restrictToOwner() = 0;
   /// Gives a draft (see Files::makeDraft) its name. Returns false if the name is taken. A draft
   /// that never gets a name leaves nothing on the disk.
   virtual bool publish(const std::string& path) = 0;

@@ -18,7 +18,7 @@ void requestIdleGC() {
     Universe& universe = Universe::current();
     // What is kept for a generation goes with the second.
     for (int i = 0; i < 2; i++) universe.endGeneration();
-    universe.keepHouse();
+    universe.runHousekeeping();
   });
 }
 

@@ -179,43 +179,43 @@ void HxSQLiteStatement::begin(size_t values) {
 
 void HxSQLiteStatement::bindByPosition(Args values) {
   begin(values.size());
-  int place = 0;
-  for (const Value& value : values) bindValue(++place, value);
+  int position = 0;
+  for (const Value& value : values) bindValue(++position, value);
 }
 
-void HxSQLiteStatement::bindInteger(int place, int64_t value) {
-  check(sqlite3_bind_int64(statement_.get(), place, value));
+void HxSQLiteStatement::bindInteger(int position, int64_t value) {
+  check(sqlite3_bind_int64(statement_.get(), position, value));
 }
 
 // An empty view may have a null pointer, which SQLite would store as NULL.
-void HxSQLiteStatement::bindText(int place, std::string_view value) {
-  check(sqlite3_bind_text64(statement_.get(), place, value.empty() ? "" : value.data(),
+void HxSQLiteStatement::bindText(int position, std::string_view value) {
+  check(sqlite3_bind_text64(statement_.get(), position, value.empty() ? "" : value.data(),
                             value.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
 }
 
-void HxSQLiteStatement::bindBytes(int place, std::string_view value) {
-  check(sqlite3_bind_blob64(statement_.get(), place, value.empty() ? "" : value.data(),
+void HxSQLiteStatement::bindBytes(int position, std::string_view value) {
+  check(sqlite3_bind_blob64(statement_.get(), position, value.empty() ? "" : value.data(),
                             value.size(), SQLITE_TRANSIENT));
 }
 
-void HxSQLiteStatement::bindValue(int place, const Value& value) {
+void HxSQLiteStatement::bindValue(int position, const Value& value) {
   switch (value.kind()) {
     case Value::Kind::absent:
       return;
     case Value::Kind::boolean:
-      return bindInteger(place, value.boolean());
+      return bindInteger(position, value.boolean());
     case Value::Kind::number: {
       double number = value.number();
       // Above 2^53, a double no longer represents every integer exactly.
       bool isWhole = std::abs(number) <= 0x1p53 && std::trunc(number) == number;
-      if (isWhole) return bindInteger(place, static_cast<int64_t>(number));
-      return check(sqlite3_bind_double(statement_.get(), place, number));
+      if (isWhole) return bindInteger(position, static_cast<int64_t>(number));
+      return check(sqlite3_bind_double(statement_.get(), position, number));
     }
     case Value::Kind::text:
-      return bindText(place, value.text());
+      return bindText(position, value.text());
     default:
-      if (auto* blob = value.as<DataBlob>()) return bindBytes(place, blob->view());
-      throw Error("SQL parameter " + std::to_string(place) + " can't hold " + value.toText() +
+      if (auto* blob = value.as<DataBlob>()) return bindBytes(position, blob->view());
+      throw Error("SQL parameter " + std::to_string(position) + " can't hold " + value.toText() +
                   ", in: " + sqlite3_sql(statement_.get()));
   }
 }

@@ -57,8 +57,8 @@ class HxSQLiteStatement {
   template <class... T>
   void bind(const T&... values) {
     begin(sizeof...(T));
-    int place = 0;
-    (bindAt(++place, values), ...);
+    int position = 0;
+    (bindAt(++position, values), ...);
   }
   /// Like `bind`, for values whose types aren't known at compile time. An absent value becomes
   /// NULL, a whole number an integer, and a data blob its bytes. Raises an Error for tables,
@@ -117,21 +117,21 @@ class HxSQLiteStatement {
 
   void begin(size_t values);
   template <class T>
-  void bindAt(int place, const T& value) {
+  void bindAt(int position, const T& value) {
     if constexpr (std::integral<T>) {
-      bindInteger(place, static_cast<int64_t>(value));
+      bindInteger(position, static_cast<int64_t>(value));
     } else if constexpr (std::convertible_to<T, std::string_view>) {
-      bindText(place, value);
+      bindText(position, value);
     } else if constexpr (requires { value.has_value(); }) {
-      if (value) bindAt(place, *value);
+      if (value) bindAt(position, *value);
     } else {
-      bindValue(place, value);
+      bindValue(position, value);
     }
   }
-  void bindInteger(int place, int64_t value);
-  void bindText(int place, std::string_view value);
-  void bindBytes(int place, std::string_view value);
-  void bindValue(int place, const Value& value);
+  void bindInteger(int position, int64_t value);
+  void bindText(int position, std::string_view value);
+  void bindBytes(int position, std::string_view value);
+  void bindValue(int position, const Value& value);
   void check(int result) const;
 
   std::shared_ptr<HxSQLiteConnection> connection_;  // must exist longer than the statement

@@ -4,15 +4,15 @@
 
 namespace talvo::detail {
 
-bool CoroutinePromise::goesOnWith(const Outcome& outcome) const noexcept {
+bool CoroutinePromise::continuesWith(const Outcome& outcome) const noexcept {
   return outcome.isData() || (takes_ == Takes::errorsToo && !outcome.isCanceled());
 }
 
-bool CoroutinePromise::isThere(const AnyPromise& awaited, Takes takes) {
+bool CoroutinePromise::isReady(const AnyPromise& awaited, Takes takes) {
   require(bool(awaited), "There is no promise to wait for");
   takes_ = takes;
   Ref<LkPromise>(awaited)->markUsed();
-  if (!awaited->isResolved() || !goesOnWith(awaited->outcome())) return false;
+  if (!awaited->isResolved() || !continuesWith(awaited->outcome())) return false;
   received_ = awaited->outcome();
   return true;
 }
@@ -33,7 +33,7 @@ void CoroutinePromise::end(Resolution resolution) noexcept {
   try {
     engine_.resolve(*this, std::move(resolution), Outcome::canceled());
   } catch (...) {  // such as for a null promise
-    engine_.settle(*this, thrown());
+    engine_.setOutcome(*this, thrown());
   }
   engine_.drain();  // the promise may already have targets that wait
 }
@@ -45,13 +45,13 @@ Outcome CoroutinePromise::thrown() noexcept {
 }
 
 std::string CoroutinePromise::describeTransform() const {
-  if (where_.line() == 0) return "a coroutine";  // that hasn't waited yet
-  return std::string("a coroutine, behind ") + where_.file_name() + ":" +
-         std::to_string(where_.line()) + " in " + where_.function_name();
+  if (position_.line() == 0) return "a coroutine";  // that hasn't waited yet
+  return std::string("a coroutine, behind ") + position_.file_name() + ":" +
+         std::to_string(position_.line()) + " in " + position_.function_name();
 }
 
 Resolution CoroutinePromise::transform(const Outcome& outcome) {
-  if (!goesOnWith(outcome)) return {};
+  if (!continuesWith(outcome)) return {};
   received_ = outcome;
   isResumed_ = true;
   frame_.resume();

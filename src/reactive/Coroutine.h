@@ -69,7 +69,7 @@ class CoroutinePromise final : public LkPromise {
 
   enum class Takes : bool { data, errorsToo };
   /// Returns whether the coroutine can continue without waiting. Called before it is suspended.
-  bool isThere(const AnyPromise& awaited, Takes takes);
+  bool isReady(const AnyPromise& awaited, Takes takes);
   /// Resumes the coroutine when `awaited` has resolved. Called after it was suspended.
   void waitFor(const AnyPromise& awaited);
   Outcome take() noexcept { return std::exchange(received_, Outcome::canceled()); }
@@ -79,10 +79,10 @@ class CoroutinePromise final : public LkPromise {
   /// Returns the exception that is being handled as an error outcome, and prints it to the console,
   /// since it is a programming error.
   Outcome thrown() noexcept;
-  void noteWhere(const std::source_location& where) noexcept { where_ = where; }
+  void setPosition(const std::source_location& where) noexcept { position_ = where; }
 
  private:
-  bool goesOnWith(const Outcome& outcome) const noexcept;
+  bool continuesWith(const Outcome& outcome) const noexcept;
   Resolution transform(const Outcome& outcome) override;
   void dropTransform() override;
   std::string describeTransform() const override;
@@ -92,12 +92,12 @@ class CoroutinePromise final : public LkPromise {
   Outcome received_ = Outcome::canceled();
   Resolution next_;  // the coroutine's answer for the engine
   bool isResumed_ = false;
-  std::source_location where_;  // position of the last `co_await`
+  std::source_location position_;  // position of the last `co_await`
 };
 
 /// The awaiter of a promise: what `co_await` needs to suspend and resume the coroutine.
 struct Awaiting {
-  bool await_ready() const { return coroutine.isThere(promise, takes); }
+  bool await_ready() const { return coroutine.isReady(promise, takes); }
   void await_suspend(std::coroutine_handle<>) const { coroutine.waitFor(promise); }
 
   AnyPromise promise;
@@ -253,7 +253,7 @@ class Coroutine : public CoroutineResult<T...> {
   Awaited<U...> await_transform(
       Promise<U...> promise,
       std::source_location where = std::source_location::current()) const noexcept {
-    promise_->noteWhere(where);
+    promise_->setPosition(where);
     return {{std::move(promise), *promise_}};
   }
   Awaited<> await_transform(Outcome outcome) const {
@@ -262,7 +262,7 @@ class Coroutine : public CoroutineResult<T...> {
   AwaitedOutcome await_transform(
       settled awaited,
       std::source_location where = std::source_location::current()) const noexcept {
-    promise_->noteWhere(where);
+    promise_->setPosition(where);
     return {{std::move(awaited.promise), *promise_, CoroutinePromise::Takes::errorsToo}};
   }
 

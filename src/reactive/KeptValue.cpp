@@ -15,13 +15,13 @@ class KeptTable final : public GraphNode {
  public:
   explicit KeptTable(const Value& table) : table_(table.identity()) { mayBeHeldElsewhere(); }
   std::string_view className() const noexcept override { return "KeptTable"; }
-  using GraphNode::holder;
+  using GraphNode::handleOwner;
   void forget() noexcept { table_ = nullptr; }
 
  private:
   bool isHeldElsewhere() const noexcept override {
-    if (!table_ || table_->references() == NodeGraph::countHolders(*this)) return false;
-    NodeGraph::current().doubt(const_cast<KeptTable&>(*this));
+    if (!table_ || table_->references() == NodeGraph::countOwners(*this)) return false;
+    NodeGraph::current().checkAgainLater(const_cast<KeptTable&>(*this));
     return true;
   }
   const Counted* table_;
@@ -31,31 +31,31 @@ struct KeptTables final : ModuleState {
   std::unordered_map<const Counted*, KeptTable*> known;
 };
 
-/// Makes the value's nodes belong to the holder. Does nothing if the value is no node and contains
+/// Makes the value's nodes belong to the owner. Does nothing if the value is no node and contains
 /// none.
-void hold(const Value& value, const Holder& holder) {
+void own(const Value& value, const HandleOwner& owner) {
   if (!Table::isOrHoldsNode(value)) return;
-  if (auto* node = value.as<GraphNode>()) return NodeGraph::takeInside(*node, holder);
+  if (auto* node = value.as<GraphNode>()) return NodeGraph::convertToOwned(*node, owner);
   KeptTable*& table = Universe::current().state<KeptTables>().known[value.identity()];
   if (!table) {
     table = make<KeptTable>(value).get();  // the graph destroys it
-    for (auto [key, element] : value.table()) hold(element, table->holder());
+    for (auto [key, element] : value.table()) own(element, table->handleOwner());
   }
-  NodeGraph::addHolder(*table, holder);
+  NodeGraph::addOwner(*table, owner);
 }
 
-void letGo(const Value& value, const Holder& holder) noexcept {
+void disown(const Value& value, const HandleOwner& owner) noexcept {
   if (!Table::isOrHoldsNode(value)) return;
-  if (auto* node = value.as<GraphNode>()) return NodeGraph::takeOutside(*node, holder);
+  if (auto* node = value.as<GraphNode>()) return NodeGraph::convertToCounted(*node, owner);
   auto& known = Universe::current().state<KeptTables>().known;
   auto found = known.find(value.identity());
   KeptTable& table = *found->second;
-  if (NodeGraph::countHolders(table) == 1) {
+  if (NodeGraph::countOwners(table) == 1) {
     known.erase(found);
     table.forget();
-    for (auto [key, element] : value.table()) letGo(element, table.holder());
+    for (auto [key, element] : value.table()) disown(element, table.handleOwner());
   }
-  NodeGraph::removeHolder(table, holder);
+  NodeGraph::removeOwner(table, owner);
 }
 
 }  // namespace
@@ -67,16 +67,16 @@ Packed KeptValue::copy() const {
   return values.size() == 1 ? value_ : Packed(values);
 }
 
-void KeptValue::takeNodes() {
+void KeptValue::ownNodes() {
   holdsNodes_ = std::ranges::any_of(value_.values(), Table::isOrHoldsNode);
   if (!holdsNodes_) return;
   value_ = copy();
-  for (const Value& value : value_.values()) hold(value, holder_);
+  for (const Value& value : value_.values()) own(value, owner_);
 }
 
-void KeptValue::giveUpNodes() noexcept {
+void KeptValue::disownNodes() noexcept {
   holdsNodes_ = false;
-  for (const Value& value : value_.values()) letGo(value, holder_);
+  for (const Value& value : value_.values()) disown(value, owner_);
 }
 
 }  // namespace talvo

@@ -30,9 +30,9 @@ class PromiseTarget : public Closeable {
   friend class LkPromiseAction;
 
   /// Called when the source has resolved and it is this target's turn.
-  virtual void arrive() = 0;
-  /// Called when `arrive` has thrown an exception.
-  virtual void failToArrive(const std::string& message) = 0;
+  virtual void processOutcome() = 0;
+  /// Called when `processOutcome` has thrown an exception.
+  virtual void processingFailed(const std::string& message) = 0;
   /// Whether this target doesn't process the outcome until somebody needs its own outcome.
   virtual bool canStall(const Outcome&) const noexcept { return false; }
   /// Called when the priority has changed and there is no unresolved source to pass it on to.
@@ -62,13 +62,13 @@ class LkPromise : public PromiseTarget {
   // For the handles.
 
   /// Makes `target` take its outcome from this promise.
-  void leadTo(PromiseTarget& target);
+  void addTarget(PromiseTarget& target);
   /// Implements `usingDoP`. Calls `release` with this promise's outcome after `processed` has
   /// resolved.
   Ref<LkPromise> releaseAfter(const Ref<LkPromise>& processed,
                               std::function<Resolution(const Outcome&)> release);
   /// Returns an action without a callback. Owning it is a way to request the outcome.
-  Ref<LkPromiseAction> wanted();
+  Ref<LkPromiseAction> actionWithoutCallback();
   /// Marks the promise as used. In debug mode the console reports promises that were created and
   /// never used.
   void markUsed() noexcept { isUsed_ = true; }
@@ -86,8 +86,8 @@ class LkPromise : public PromiseTarget {
   virtual void dropTransform() {}
   virtual std::string describeTransform() const { return "< unknown >"; }
 
-  void arrive() override;
-  void failToArrive(const std::string& message) override;
+  void processOutcome() override;
+  void processingFailed(const std::string& message) override;
   bool canStall(const Outcome& outcome) const noexcept override;
   void priorityChanged() override;
   /// Returns the highest priority among the targets. Stops searching when it finds one of at least

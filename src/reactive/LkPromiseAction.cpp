@@ -14,7 +14,7 @@ Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner) {
     throw Error("addCloseTarget: source for close has already been closed");
   if (state_ == State::done) return self();
   hasOwner_ = true;
-  holder_.setKeeper(owner);
+  handleOwner_.setOwner(owner);
   keepIn(owner, true);
   return own();
 }
@@ -41,7 +41,7 @@ Ref<LkPromiseAction> LkPromiseAction::runUntilDone(Closeable* pool) {
   checkIsFree();
   if (state_ != State::done) {
     keepIn(pool ? pool : engine_.defaultPool(), false);
-    if (!pool && engine_.debug()) engine_.noteKept(*this);
+    if (!pool && engine_.debug()) engine_.recordPooled(*this);
   }
   return own();
 }
@@ -65,7 +65,7 @@ Ref<LkPromiseAction> LkPromiseAction::own() {
 
 void LkPromiseAction::disown() {
   if (std::exchange(isKept_, false)) {
-    if (engine_.debug()) engine_.forgetKept(*this);
+    if (engine_.debug()) engine_.forgetPooled(*this);
     if (auto keeper = keeper_.lock()) keeper->dropKept(ticket_);
   }
   if (ActionSlot* slot = std::exchange(slot_, nullptr)) slot->action_ = nullptr;
@@ -101,18 +101,18 @@ void ActionSlot::clear() {
 // The way from the promise's outcome to the callback. Meanwhile the action may be closed, and its
 // owner may be destroyed.
 
-void LkPromiseAction::arrive() {
+void LkPromiseAction::processOutcome() {
   if (state_ != State::waiting) return;
-  state_ = State::handedOver;
-  engine_.handOver(*this);
+  state_ = State::queued;
+  engine_.enqueue(*this);
 }
 
-void LkPromiseAction::failToArrive(const std::string& message) {
+void LkPromiseAction::processingFailed(const std::string& message) {
   engine_.print("Error resolving promise action: " + message);
 }
 
 void LkPromiseAction::finish() {
-  if (state_ != State::handedOver) return;
+  if (state_ != State::queued) return;
   state_ = State::done;
   const Ref<LkPromise> source = std::move(source_);
   const Ref<Closeable> keeper = keeper_.lock();  // the callback may use its owner
@@ -129,7 +129,7 @@ void LkPromiseAction::end() {
 }
 
 void LkPromiseAction::onClose() {
-  if (state_ == State::handedOver) return;  // the callback still runs
+  if (state_ == State::queued) return;  // the callback still runs
   if (state_ == State::waiting) {
     state_ = State::done;
     if (engine_.debug() && !suppressesCloseLogging_ && HxCloseSupport::isProcessingCloseNetwork())

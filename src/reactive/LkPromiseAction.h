@@ -11,7 +11,7 @@
 // If an action without an owner is dropped, its callback never runs. If the promise has already
 // resolved, the callback runs immediately, and no owner is needed.
 
-#include "reactive/Holder.h"
+#include "reactive/HandleOwner.h"
 #include "reactive/LkPromise.h"
 
 namespace talvo {
@@ -60,7 +60,7 @@ class LkPromiseAction : public PromiseTarget {
 
  protected:
   /// Owns the node handles that the callback has captured.
-  Holder holder_;
+  HandleOwner handleOwner_;
   void onClose() override;
   void unreferenced() noexcept override;
 
@@ -69,7 +69,7 @@ class LkPromiseAction : public PromiseTarget {
   friend class ActionSlot;
   enum class State : uint8_t {
     waiting,
-    handedOver,  // the promise has resolved, and the callback is in the queue
+    queued,  // the promise has resolved, and the callback is in the queue
     done,
   };
 
@@ -77,8 +77,8 @@ class LkPromiseAction : public PromiseTarget {
   virtual void dropCallback() = 0;
   virtual std::string describeCallback() const = 0;
 
-  void arrive() override;
-  void failToArrive(const std::string& message) override;
+  void processOutcome() override;
+  void processingFailed(const std::string& message) override;
   void finish();
   /// Drops the callback and closes the action. For an action that has been removed from its slot.
   void end();
@@ -105,7 +105,7 @@ namespace detail {
 template <class F>
 class CallbackAction final : public LkPromiseAction {
  public:
-  explicit CallbackAction(F callback) { callback_.emplace(holder_, std::move(callback)); }
+  explicit CallbackAction(F callback) { callback_.emplace(handleOwner_, std::move(callback)); }
 
  private:
   void run(const Outcome& outcome) override {
@@ -118,7 +118,7 @@ class CallbackAction final : public LkPromiseAction {
   std::string describeCallback() const override {
     return HxDebugTraceback::describeFunction(typeid(F));
   }
-  std::optional<Held<F>> callback_;
+  std::optional<OwnedCallable<F>> callback_;
 };
 
 }  // namespace detail

@@ -87,7 +87,7 @@ bool runUntilDoneIsEmpty(const std::function<void(std::string_view)>& report) {
   PromiseEngine& engine = PromiseEngine::current();
   if (engine.defaultPool()->keptCount() == 0) return true;
   if (report && engine.debug())
-    report("Unexpected entry in the run until done pool: " + engine.describeOldestKept());
+    report("Unexpected entry in the run until done pool: " + engine.describeOldestPooled());
   return false;
 }
 

@@ -58,18 +58,18 @@ class LkParallelResolver final : public PromiseResolver {
     }
     promise.get()->markUsed();
     if (isOver()) return;
-    if (promise->isResolved()) return take(position, promise->outcome());
+    if (promise->isResolved()) return storeResult(position, promise->outcome());
     auto action = promise->whenResolvedDo([this, position](const Outcome& outcome) {
       Ref<LkParallelResolver> alive(this);  // its promise releases it with the last outcome
       running_.erase(position);
-      take(position, outcome);
+      storeResult(position, outcome);
       startPromises();
     });
     running_.emplace(position, action);  // before the next line, which may already run the callback
     action->setPriority(priority_)->attachTo(this);
   }
 
-  void take(size_t position, const Outcome& outcome) {
+  void storeResult(size_t position, const Outcome& outcome) {
     if (!outcome.isData()) return finish(outcome);
     if (collects_) results_.set(position, outcome[0]);
   }

@@ -54,7 +54,7 @@ void Node::setDebugHook(std::string name, std::function<void(std::string_view li
 // Behaviours.
 
 BehaviorNode::BehaviorNode(Packed initial, NodeFunction function, bool isSink)
-    : Node(std::move(function), isSink), current_(holder(), std::move(initial)) {
+    : Node(std::move(function), isSink), current_(handleOwner(), std::move(initial)) {
   closesWhenDone_ = false;
 }
 
@@ -68,7 +68,7 @@ void BehaviorNode::dissolve() noexcept {
 void SourceNode::post(Packed value) { engine_.input(*this, std::move(value)); }
 
 void VariableNode::set(Packed value) {
-  if (value == current_.look()) return;
+  if (value == current_.peek()) return;
   const Packed before = current_.get();  // destroyed last: its destructor may set this again
   current_.set(value);
   engine_.input(*this, std::move(value));

@@ -26,7 +26,7 @@
 // (onDataE, onErrorE, onDoneE or onDataB) lives as long as its source. Every other node lives while
 // something refers to it or to a node derived from it. After that it is destroyed without being
 // closed. A callback may capture nodes, even its own: nodes that only refer to one another are
-// destroyed too (see Holder.h).
+// destroyed too (see HandleOwner.h).
 //
 // Closing a node ends it, and with it all nodes that depend on nothing else. It doesn't close the
 // node's inputs, unless the operator's name begins with `closing`. An event closes itself when it
@@ -239,11 +239,11 @@ class BehaviorNode : public Node {
  public:
   /// The first of the current values. If the behaviour is in error, an object that represents the
   /// error.
-  Value valueNow() const { return current_.look().first(); }
-  Values valuesNow() const { return Values(current_.look().values()); }
-  bool isErrorNow() const noexcept { return current_.look().isError(); }
+  Value valueNow() const { return current_.peek().first(); }
+  Values valuesNow() const { return Values(current_.peek().values()); }
+  bool isErrorNow() const noexcept { return current_.peek().isError(); }
   /// The message of the current error; an empty text if there is none.
-  std::string errorNow() const { return std::string(current_.look().message()); }
+  std::string errorNow() const { return std::string(current_.peek().message()); }
   /// The complete current value, including an error, in the form that other nodes accept.
   Packed packedNow() const { return current_.get(); }
   /// Sets whether this behaviour closes itself when it ends. By default it doesn't.

@@ -75,7 +75,7 @@ class TimerNode final : public Node {
 /// it sends only the last, when the period ends.
 class CalmNode final : public Node {
  public:
-  CalmNode(Delay delay, bool startsQuiet) : delay_(delay), held_(holder(), {}) {
+  CalmNode(Delay delay, bool startsQuiet) : delay_(delay), held_(handleOwner(), {}) {
     if (startsQuiet) beQuiet();
   }
   std::string_view className() const noexcept override { return "calmE"; }

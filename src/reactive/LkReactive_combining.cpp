@@ -17,8 +17,8 @@ namespace {
 /// The behaviours and plain values that an operator combines.
 class Inputs {
  public:
-  Inputs(Holder& holder, const Values& inputs) : plain_(holder, plainOnes(inputs)) {
-    Holder::Storing storing(holder);
+  Inputs(HandleOwner& owner, const Values& inputs) : plain_(owner, plainOnes(inputs)) {
+    HandleOwner::Scope scope(owner);
     behaviors_.reserve(inputs.size());
     for (const Value& input : inputs) behaviors_.emplace_back(input.as<BehaviorNode>());
   }
@@ -35,7 +35,7 @@ class Inputs {
     size_t plain = 0;
     for (const AnyBehavior& behavior : behaviors_) {
       if (!behavior) {
-        result.push(plain_.look().values()[plain++]);
+        result.push(plain_.peek().values()[plain++]);
       } else if (&behavior == &behaviors_.back()) {
         result.append(behavior->valuesNow());
       } else {
@@ -71,7 +71,7 @@ class Inputs {
 class CombiningNode : public BehaviorNode {
  public:
   CombiningNode(const Values& inputs, NodeFunction function = {})
-      : BehaviorNode({}, std::move(function)), inputs_(holder(), inputs) {}
+      : BehaviorNode({}, std::move(function)), inputs_(handleOwner(), inputs) {}
   std::vector<Node*> inputs() const { return inputs_.nodes(); }
 
  protected:

@@ -43,7 +43,7 @@ class RawMapNode final : public Base {
 };
 
 bool passes(const Reaction& reaction) {
-  return reaction.kind == Reaction::Kind::untaken ||
+  return reaction.kind == Reaction::Kind::notCalled ||
          (reaction.kind == Reaction::Kind::value && reaction.value.first().isTrue());
 }
 

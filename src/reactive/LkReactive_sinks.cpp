@@ -7,7 +7,7 @@ namespace talvo {
 /// Closes a relay's input when its last relay with `autoClose` has closed.
 class AutoClose {
  public:
-  explicit AutoClose(Holder& holder) : input_(holder) {}
+  explicit AutoClose(HandleOwner& owner) : input_(owner) {}
   ~AutoClose() { leave(); }
   void join(Node* input) {
     input_ = Event(input);
@@ -35,7 +35,7 @@ class RelayNode final : public Base {
  public:
   template <class... T>
   RelayNode(Node* autoClosed, T&&... initial)
-      : Base(std::forward<T>(initial)...), autoClose_(this->holder()) {
+      : Base(std::forward<T>(initial)...), autoClose_(this->handleOwner()) {
     if (autoClosed) autoClose_.join(autoClosed);
   }
   std::string_view className() const noexcept override {
@@ -65,7 +65,7 @@ class SinkNode : public Base {
   /// `name` is a parameter, because only the derived class can provide it without a virtual call.
   /// Inlined for the same reason as Universe::guarded.
   [[gnu::always_inline]] void call(std::string_view name, Args values) {
-    if (this->function_) Universe::guarded(name, [&] { this->function_.tell(values); });
+    if (this->function_) Universe::guarded(name, [&] { this->function_.notify(values); });
   }
 
  private:
@@ -159,7 +159,7 @@ Event Node::onDoneE(NodeFunction callback) {
 AnyBehavior BehaviorNode::onDataB(NodeFunction callback) {
   callback = std::move(callback).as("onDataB");
   const Packed now = packedNow();
-  if (!now.isError()) callback.tell(now.values());
+  if (!now.isError()) callback.notify(now.values());
   if (isDone()) return LkReactive::constantB(now);
   return engine_.connectUpToDate(make<DataSink<BehaviorNode>>(packedNow(), std::move(callback)),
                                  this);

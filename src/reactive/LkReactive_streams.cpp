@@ -12,7 +12,7 @@ namespace {
 
 class ConstantEventNode final : public Node {
  public:
-  explicit ConstantEventNode(Packed value) : value_(holder(), std::move(value)) {}
+  explicit ConstantEventNode(Packed value) : value_(handleOwner(), std::move(value)) {}
   std::string_view className() const noexcept override { return "constantE"; }
 
  private:
@@ -56,7 +56,7 @@ class AccumulateNode final : public Base {
  public:
   template <class... T>
   explicit AccumulateNode(Value state, T&&... arguments)
-      : Base(std::forward<T>(arguments)...), state_(this->holder(), std::move(state)) {}
+      : Base(std::forward<T>(arguments)...), state_(this->handleOwner(), std::move(state)) {}
   std::string_view className() const noexcept override {
     return kIsEvent<Base> ? "accumulateE" : "accumulateB";
   }
@@ -64,7 +64,7 @@ class AccumulateNode final : public Base {
  private:
   void receive(const Packed& value, Node& from) override {
     if (value.isError()) return Base::receive(value, from);
-    Values arguments{state_.look().first()};
+    Values arguments{state_.peek().first()};
     arguments.append(value.values());
     Reaction reaction = this->function_(arguments);
     if (reaction.kind == Reaction::Kind::value) state_.set(reaction.value.first());

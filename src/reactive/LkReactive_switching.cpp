@@ -28,8 +28,8 @@ class SwitchNode final : public Base {
       : Base(std::forward<T>(initial)...),
         outer_(outer),
         follows_(follows),
-        inner_(this->holder()),
-        chosen_(this->holder()) {}
+        inner_(this->handleOwner()),
+        chosen_(this->handleOwner()) {}
   std::string_view className() const noexcept override {
     return kIsEvent<Base> ? "mapSwitchE" : "mapSwitchB";
   }
@@ -123,7 +123,7 @@ class SwitchNode final : public Base {
 /// Wraps the function that chooses the inner node. If it can't take a value, the switch sends that
 /// value instead.
 NodeFunction choosing(NodeFunction function, const char* operation) {
-  return std::move(function).as(operation).insteadOfUntaken(
+  return std::move(function).as(operation).replaceMisfits(
       [](Packed value) -> Packed { return Value(LkReactive::constantB(std::move(value))); });
 }
 

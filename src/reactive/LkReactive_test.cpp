@@ -429,7 +429,7 @@ TEST_F(Reactive, nodeClosesWithItsLastAutoClosingRelay) {
   SourceEvent source = sourceE();
   Event kept = source->relayE(true);
   source->relayE(true);
-  universe.keepHouse();
+  universe.runHousekeeping();
   EXPECT_TRUE(LkReactive::isEventNode(source));
   kept->close();
   EXPECT_FALSE(LkReactive::isEventNode(source));
@@ -450,13 +450,13 @@ TEST_F(Reactive, runUntilDoneIsAnOwner) {
   Weak<SourceNode> known(source.get());
   source->runUntilDone();
   source = nullptr;
-  universe.keepHouse();
+  universe.runHousekeeping();
   ASSERT_TRUE(known);
   known.get()->post(1);
-  universe.keepHouse();
+  universe.runHousekeeping();
   ASSERT_TRUE(known);
   known.get()->close();
-  universe.keepHouse();
+  universe.runHousekeeping();
   EXPECT_FALSE(known);
 
   Behavior ended = constantB(1);
@@ -833,7 +833,7 @@ TEST_F(Reactive, nodesThatOnlyHoldOneAnotherGo) {
     itself->mapB([itself](Value) { return itself; });
   }
   EXPECT_EQ(calls, 1);
-  universe.keepHouse();
+  universe.runHousekeeping();
   EXPECT_THAT(universe.liveObjects(), IsEmpty());
 }
 
@@ -847,12 +847,12 @@ TEST_F(Reactive, nodesInTablesGoToo) {
     album->relayB()->onDataB([&, cover](Value) { heard = cover->valueNow().toText(); });
     shared = album->valueNow();
   }
-  universe.keepHouse();
+  universe.runHousekeeping();
   // A reference to the table keeps the nodes inside it alive.
   ASSERT_TRUE(LkReactive::isBehavior(shared.table()["parts"].table()[1]));
   EXPECT_EQ(heard, "cover");
   shared = {};
-  universe.keepHouse();
+  universe.runHousekeeping();
   EXPECT_THAT(universe.liveObjects(), IsEmpty());
 }
 
@@ -861,7 +861,7 @@ TEST_F(Reactive, chainToASinkLivesAsLongAsItsSource) {
   int sunk = 0, mapped = 0;
   source->mapE([](double x) { return x + 1; })->onDataE([&](Value) { ++sunk; });
   source->mapE([&](double) { ++mapped; });
-  universe.keepHouse();
+  universe.runHousekeeping();
   source->post(1);
   EXPECT_EQ(sunk, 1);
   EXPECT_EQ(mapped, 0);

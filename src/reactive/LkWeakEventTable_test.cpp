@@ -43,19 +43,19 @@ TEST_F(WeakEventTable, keysExistWhileSomebodyListens) {
 TEST_F(WeakEventTable, whatIsMadeOfABehaviourKeepsItsKey) {
   int calls = 0;
   Behavior seen = table->behaviorB("foo")->onDataB([&](Value) { ++calls; });
-  universe.keepHouse();
+  universe.runHousekeeping();
   EXPECT_TRUE(table->postToEvent("foo", "Still here!"));
   EXPECT_EQ(seen->valueNow(), "Still here!");
   EXPECT_EQ(calls, 2);
   table->close();
-  universe.keepHouse();
+  universe.runHousekeeping();
   EXPECT_THAT(universe.liveObjects(), testing::SizeIs(2)) << "the table and the closed behaviour";
   EXPECT_EQ(seen->valueNow(), "Still here!");
 }
 
 TEST_F(WeakEventTable, whatNobodyHoldsIsForgotten) {
   for (int i = 0; i < 1000; i++) table->behaviorB(std::to_string(i));
-  universe.keepHouse();
+  universe.runHousekeeping();
   EXPECT_FALSE(table->eventExists("7"));
   EXPECT_THAT(table->eventKeys(), testing::IsEmpty());
   EXPECT_EQ(table->behaviorB("7")->valueNow(), "< initial >");

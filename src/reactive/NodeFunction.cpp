@@ -18,13 +18,13 @@ Reaction::Reaction(const Outcome& outcome) : kind(Kind::value) {
   }
 }
 
-Reaction NodeFunction::BodyBase::leave(const detail::ParameterCheck* checks, size_t count,
-                                       Args values) const {
+Reaction NodeFunction::BodyBase::handleMisfit(const detail::ParameterCheck* checks, size_t count,
+                                              Args values) const {
   size_t first = 0;
   while (checks[first].fits(values[first])) ++first;
   const Value& misfit = values[first];
   if (misfit.isAbsent() || Packed::isError(misfit) || HxUnknown::isUnknown(misfit))
-    return {replaceUntaken ? replaceUntaken(misfit) : misfit, Reaction::Kind::untaken};
+    return {replaceMisfit ? replaceMisfit(misfit) : misfit, Reaction::Kind::notCalled};
   const std::string message =
       std::string(operation) + ": " + detail::describeMisfit(checks, count, values);
 #ifndef NDEBUG

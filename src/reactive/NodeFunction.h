@@ -20,7 +20,7 @@
 #include "core/HxDebugTraceback.h"
 #include "core/Outcome.h"
 #include "core/Pool.h"
-#include "reactive/Holder.h"
+#include "reactive/HandleOwner.h"
 #include "reactive/LkRPackedValues.h"
 
 namespace talvo {
@@ -40,7 +40,7 @@ class Reaction {
     skip,
     done,
     value,
-    untaken,  ///< the function wasn't called, since its parameters don't accept the value
+    notCalled,  ///< the function wasn't called, since its parameters don't accept the value
   };
 
   Reaction(Marker marker) noexcept : kind(static_cast<Kind>(marker)) {}
@@ -68,7 +68,7 @@ class NodeFunction {
   explicit operator bool() const noexcept { return body_ != nullptr; }
   Reaction operator()(Args values) { return body_->call(values); }
   /// Calls the function and ignores its result.
-  void tell(Args values) { body_->tell(values); }
+  void notify(Args values) { body_->notify(values); }
 
   /// Sets the name of the operation, which error messages contain.
   NodeFunction&& as(const char* operation) && noexcept {
@@ -77,13 +77,13 @@ class NodeFunction {
   }
   /// Sets a function that replaces a value which this function can't take. Without it, the value is
   /// sent on unchanged.
-  NodeFunction&& insteadOfUntaken(Packed (*replace)(Packed)) && noexcept {
-    body_->replaceUntaken = replace;
+  NodeFunction&& replaceMisfits(Packed (*replace)(Packed)) && noexcept {
+    body_->replaceMisfit = replace;
     return std::move(*this);
   }
   /// Makes the node own the function. The handles that the function has captured then belong to the
-  /// node (see Holder.h).
-  void belongTo(const GraphNode& node) noexcept { body_->holder.around_ = &node; }
+  /// node (see HandleOwner.h).
+  void belongTo(const GraphNode& node) noexcept { body_->handleOwner.node_ = &node; }
 
  private:
   struct BodyBase {
@@ -91,13 +91,13 @@ class NodeFunction {
     static void* operator new(size_t size) { return Pool::allocate(size); }
     static void operator delete(void* memory, size_t size) noexcept { Pool::release(memory, size); }
     virtual Reaction call(Args values) = 0;
-    virtual void tell(Args values) = 0;
+    virtual void notify(Args values) = 0;
     /// Handles values that don't fit the parameters: returns them, or raises an Error.
-    Reaction leave(const detail::ParameterCheck* checks, size_t count, Args values) const;
+    Reaction handleMisfit(const detail::ParameterCheck* checks, size_t count, Args values) const;
 
     const char* operation = "";
-    Packed (*replaceUntaken)(Packed) = nullptr;
-    Holder holder;
+    Packed (*replaceMisfit)(Packed) = nullptr;
+    HandleOwner handleOwner;
 #ifndef NDEBUG
     const Traceback given = HxDebugTraceback::traceback();
 #endif
@@ -105,10 +105,10 @@ class NodeFunction {
 
   template <class F>
   struct Body final : BodyBase {
-    explicit Body(F&& callable) : function(this->holder, std::move(callable)) {}
+    explicit Body(F&& callable) : function(this->handleOwner, std::move(callable)) {}
 
     Reaction call(Args values) override {
-      if (!fits<F>(values)) return leaveMisfit(values);
+      if (!fits<F>(values)) return reactToMisfit(values);
       if constexpr (std::is_void_v<ResultOf<F>>) {
         callFitting(function.callable, values);
         return Marker::skip;
@@ -116,20 +116,20 @@ class NodeFunction {
         return callFitting(function.callable, values);
       }
     }
-    void tell(Args values) override {
+    void notify(Args values) override {
       if (!fits<F>(values)) return dropMisfit(values);
       callFitting(function.callable, values);
     }
     /// Not inlined, to keep the code for all other values short.
-    [[gnu::noinline]] void dropMisfit(Args values) const { leaveMisfit(values); }
-    Reaction leaveMisfit(Args values) const {
+    [[gnu::noinline]] void dropMisfit(Args values) const { reactToMisfit(values); }
+    Reaction reactToMisfit(Args values) const {
       return [&]<class... P>(std::type_identity<std::tuple<P...>>) {
         const detail::ParameterCheck checks[] = {detail::checkOf<P>()..., {}};
-        return this->leave(checks, sizeof...(P), values);
+        return this->handleMisfit(checks, sizeof...(P), values);
       }(std::type_identity<ParametersOf<F>>());
     }
 
-    Held<F> function;
+    OwnedCallable<F> function;
   };
 
   std::unique_ptr<BodyBase> body_;

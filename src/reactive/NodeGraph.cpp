@@ -6,27 +6,27 @@
 
 namespace talvo {
 
-// Holders and handles.
+// Handles and their owners.
 
-void Holder::setKeeper(const Object* keeper) { keeper_ = Weak<const Object>(keeper); }
+void HandleOwner::setOwner(const Object* owner) { owner_ = Weak<const Object>(owner); }
 
-const GraphNode* Holder::keeper() const noexcept {
-  return around_ ? around_ : dynamic_cast<const GraphNode*>(keeper_.get());
+const GraphNode* HandleOwner::owner() const noexcept {
+  return node_ ? node_ : dynamic_cast<const GraphNode*>(owner_.get());
 }
 
-Holder::Storing::Storing(Holder& holder) noexcept
-    : previous_(std::exchange(NodeGraph::current().storing_, &holder)) {}
+HandleOwner::Scope::Scope(HandleOwner& owner) noexcept
+    : previous_(std::exchange(NodeGraph::current().currentOwner_, &owner)) {}
 
-Holder::Storing::~Storing() { NodeGraph::current().storing_ = previous_; }
+HandleOwner::Scope::~Scope() { NodeGraph::current().currentOwner_ = previous_; }
 
 NodeHandle::NodeHandle(GraphNode* node)
-    : holder_(node ? node->graph_.storing_ : NodeGraph::current().storing_) {
+    : owner_(node ? node->graph_.currentOwner_ : NodeGraph::current().currentOwner_) {
   hold(node);
 }
 
 NodeHandle::NodeHandle(NodeHandle&& other) noexcept
-    : holder_(other.node_ ? other.node_->graph_.storing_ : NodeGraph::current().storing_) {
-  if (!holder_ && !other.holder_) {
+    : owner_(other.node_ ? other.node_->graph_.currentOwner_ : NodeGraph::current().currentOwner_) {
+  if (!owner_ && !other.owner_) {
     node_ = std::exchange(other.node_, nullptr);
   } else {
     hold(other.node_);
@@ -38,8 +38,8 @@ NodeHandle::NodeHandle(NodeHandle&& other) noexcept
 void NodeHandle::hold(GraphNode* node) {
   node_ = node;
   if (!node) return;
-  if (holder_) {
-    node->holders_.push_back(holder_);
+  if (owner_) {
+    node->owners_.push_back(owner_);
   } else {
     node->retain();
   }
@@ -47,34 +47,34 @@ void NodeHandle::hold(GraphNode* node) {
 
 void NodeHandle::release() noexcept {
   if (!node_) return;
-  if (!holder_) return node_->release();
-  NodeGraph::removeHolder(*node_, *holder_);
+  if (!owner_) return node_->release();
+  NodeGraph::removeOwner(*node_, *owner_);
 }
 
 void NodeHandle::set(GraphNode* node) {
   NodeHandle previous;
   previous.node_ = node_;
-  previous.holder_ = holder_;
+  previous.owner_ = owner_;
   hold(node);
 }
 
 // Nodes.
 
 GraphNode::GraphNode(bool isSink) : graph_(NodeGraph::current()), isSink_(isSink) {
-  holder_.around_ = this;
+  handleOwner_.node_ = this;
 }
 
-void GraphNode::removeHolder(const Holder& holder) noexcept {
+void GraphNode::removeOwner(const HandleOwner& owner) noexcept {
   // Search from the end, since handles that are only captured for a short time are there.
-  auto place = std::find(holders_.rbegin(), holders_.rend(), &holder);
-  *place = holders_.back();
-  holders_.pop_back();
+  auto found = std::find(owners_.rbegin(), owners_.rend(), &owner);
+  *found = owners_.back();
+  owners_.pop_back();
 }
 
 void GraphNode::unreferenced() noexcept {
   if (life_ == Life::alive) {
     graph_.suspect(*this);
-  } else if (life_ == Life::outlived && holders_.empty()) {
+  } else if (life_ == Life::outlived && owners_.empty()) {
     destroy();
   }
 }
@@ -82,7 +82,7 @@ void GraphNode::unreferenced() noexcept {
 // Links and depths.
 
 NodeGraph::NodeGraph(Universe& universe) : universe_(universe) {
-  universe.addHousekeeping([this] { takeDownUnheld(); });
+  universe.addHousekeeping([this] { destroyUnused(); });
 }
 
 void NodeGraph::deepen(GraphNode& predecessor, GraphNode& successor) {
@@ -182,19 +182,19 @@ std::vector<GraphNode*> NodeGraph::successors(const GraphNode& node) {
 
 // Which nodes are in use.
 
-void NodeGraph::removeHolder(GraphNode& node, const Holder& holder) noexcept {
-  node.removeHolder(holder);
+void NodeGraph::removeOwner(GraphNode& node, const HandleOwner& owner) noexcept {
+  node.removeOwner(owner);
   if (node.references() == 0) node.unreferenced();
 }
 
-void NodeGraph::takeInside(GraphNode& node, const Holder& holder) {
-  node.holders_.push_back(&holder);
+void NodeGraph::convertToOwned(GraphNode& node, const HandleOwner& owner) {
+  node.owners_.push_back(&owner);
   node.release();
 }
 
-void NodeGraph::takeOutside(GraphNode& node, const Holder& holder) noexcept {
+void NodeGraph::convertToCounted(GraphNode& node, const HandleOwner& owner) noexcept {
   node.retain();
-  node.removeHolder(holder);
+  node.removeOwner(owner);
 }
 
 void NodeGraph::suspect(GraphNode& node) noexcept {
@@ -204,22 +204,22 @@ void NodeGraph::suspect(GraphNode& node) noexcept {
   universe_.requestHousekeeping();
 }
 
-void NodeGraph::takeDownUnheld() {
+void NodeGraph::destroyUnused() {
   if (suspects_.empty()) return;
   if (busy_ > 0) return universe_.requestHousekeeping();
   // Destroying nodes releases others, which are checked in the next round.
   while (!suspects_.empty()) {
     auto suspects = std::exchange(suspects_, {});
     for (GraphNode* node : suspects) node->life_ = GraphNode::Life::alive;
-    round_ = ++looks_;
-    std::vector<GraphNode*> unheld;
+    round_ = ++searches_;
+    std::vector<GraphNode*> unused;
     for (GraphNode* node : suspects)
-      if (node->life_ == GraphNode::Life::alive) isHeld(*node, unheld);
-    takeDown(unheld);
+      if (node->life_ == GraphNode::Life::alive) isInUse(*node, unused);
+    destroyNodes(unused);
   }
   // Check these nodes at the next housekeeping, but don't request one for them.
-  for (const auto& doubtful : std::exchange(doubtful_, {}))
-    if (GraphNode* node = doubtful.get(); node && node->life_ == GraphNode::Life::alive) {
+  for (const auto& weak : std::exchange(toCheckAgain_, {}))
+    if (GraphNode* node = weak.get(); node && node->life_ == GraphNode::Life::alive) {
       node->life_ = GraphNode::Life::suspect;
       suspects_.push_back(node);
     }
@@ -227,18 +227,18 @@ void NodeGraph::takeDownUnheld() {
 
 /// Returns whether a node is in use: searches the nodes that keep it alive, the nodes that keep
 /// those alive, and so on, for one that is referenced from outside the graph. If there is none,
-/// adds the node and all nodes that were visited to `unheld`.
-bool NodeGraph::isHeld(GraphNode& node, std::vector<GraphNode*>& unheld) {
-  const size_t first = unheld.size();
-  const uint64_t look = ++looks_;
-  ways_.clear();
+/// adds the node and all nodes that were visited to `unused`.
+bool NodeGraph::isInUse(GraphNode& node, std::vector<GraphNode*>& unused) {
+  const size_t first = unused.size();
+  const uint64_t search = ++searches_;
+  reachedFrom_.clear();
   size_t from = first;
   auto holds = [&](GraphNode& holder) {
     if (holder.references() > 0 || holder.seen_ == round_) return true;
-    if (holder.seen_ == look || holder.life_ == GraphNode::Life::goingDown) return false;
-    holder.seen_ = look;
-    unheld.push_back(&holder);
-    ways_.push_back(from);
+    if (holder.seen_ == search || holder.life_ == GraphNode::Life::goingDown) return false;
+    holder.seen_ = search;
+    unused.push_back(&holder);
+    reachedFrom_.push_back(from);
     return false;
   };
   auto isHeldByAny = [&](GraphNode& held) {
@@ -247,30 +247,30 @@ bool NodeGraph::isHeld(GraphNode& node, std::vector<GraphNode*>& unheld) {
     if (held.isStrong())
       for (const Link& link : held.predecessors_)
         if (holds(*link.predecessor)) return true;
-    for (const Holder* holder : held.holders_) {
-      auto* keeper = const_cast<GraphNode*>(holder->keeper());
-      if (!keeper || holds(*keeper)) return true;
+    for (const HandleOwner* handleOwner : held.owners_) {
+      auto* owner = const_cast<GraphNode*>(handleOwner->owner());
+      if (!owner || holds(*owner)) return true;
     }
     return held.mayBeHeldElsewhere_ && held.isHeldElsewhere();
   };
 
   if (holds(node)) return true;
-  for (; from < unheld.size(); from++) {
-    if (!isHeldByAny(*unheld[from])) continue;
+  for (; from < unused.size(); from++) {
+    if (!isHeldByAny(*unused[from])) continue;
     // All nodes on the path to this one are in use. Mark them, so that later searches of this round
     // can stop there.
-    for (size_t held = from;; held = ways_[held - first]) {
-      unheld[held]->seen_ = round_;
+    for (size_t held = from;; held = reachedFrom_[held - first]) {
+      unused[held]->seen_ = round_;
       if (held == first) break;
     }
-    unheld.resize(first);
+    unused.resize(first);
     return true;
   }
-  for (size_t i = first; i < unheld.size(); i++) unheld[i]->life_ = GraphNode::Life::goingDown;
+  for (size_t i = first; i < unused.size(); i++) unused[i]->life_ = GraphNode::Life::goingDown;
   return false;
 }
 
-void NodeGraph::takeDown(const std::vector<GraphNode*>& nodes) noexcept {
+void NodeGraph::destroyNodes(const std::vector<GraphNode*>& nodes) noexcept {
   // Destructors of callables and values must not find these nodes any more through weak references.
   for (GraphNode* node : nodes) node->forgetWeakly();
   for (GraphNode* node : nodes) disconnect(*node);

@@ -8,7 +8,7 @@
 // one of these nodes is alive:
 // - a successor of it;
 // - a predecessor of it, if the node is a sink or leads to one;
-// - a node whose callable or value contains a handle of it (see Holder.h).
+// - a node whose callable or value contains a handle of it (see HandleOwner.h).
 //
 // When a node loses one of these, the graph checks it during the thread's next housekeeping. Nodes
 // that are no longer in use are destroyed together, without being closed. Until then, a weak
@@ -17,7 +17,7 @@
 #include "core/Call.h"
 #include "core/HxCloseSupport.h"
 #include "core/Universe.h"
-#include "reactive/Holder.h"
+#include "reactive/HandleOwner.h"
 
 namespace talvo {
 
@@ -32,7 +32,7 @@ class GraphNode : public Closeable {
   void addCloseAction(F action) {
     std::function<void()> stored;
     {
-      Holder::Storing storing(holder_);
+      HandleOwner::Scope scope(handleOwner_);
       stored = std::move(action);
     }
     Closeable::addCloseAction(std::move(stored));  // may refuse it, and so destroy this node
@@ -44,7 +44,7 @@ class GraphNode : public Closeable {
   ~GraphNode() override = default;
 
   /// Called when the graph destroys the node: release every callable, value and handle.
-  virtual void dissolve() noexcept { forgetCompanions(); }
+  virtual void dissolve() noexcept { releaseWithoutClosing(); }
   void unreferenced() noexcept override;
   bool isGraphNode() const noexcept final { return true; }
   /// Whether something that the graph can't see keeps this node alive. Only called for nodes that
@@ -53,7 +53,7 @@ class GraphNode : public Closeable {
   void mayBeHeldElsewhere() noexcept { mayBeHeldElsewhere_ = true; }
 
   /// For handles that are members of this node.
-  Holder& holder() noexcept { return holder_; }
+  HandleOwner& handleOwner() noexcept { return handleOwner_; }
 
  private:
   friend class NodeGraph;
@@ -94,12 +94,12 @@ class GraphNode : public Closeable {
 
   enum class Life : uint8_t { alive, suspect, goingDown, outlived };
 
-  void removeHolder(const Holder& holder) noexcept;
+  void removeOwner(const HandleOwner& owner) noexcept;
   bool isStrong() const noexcept { return isSink_ || strongSuccessors_ > 0; }
 
   NodeGraph& graph_;
-  Holder holder_;
-  std::vector<const Holder*> holders_;  // one for each handle that belongs to a node
+  HandleOwner handleOwner_;
+  std::vector<const HandleOwner*> owners_;  // one for each handle that belongs to a node
   uint64_t seen_ = 0;                   // last search that saw it, or round that found it in use
   Life life_ = Life::alive;
   const bool isSink_;
@@ -187,23 +187,25 @@ class NodeGraph final : public ModuleState {
    private:
     NodeGraph& graph_;
   };
-  /// Changes one counted reference to the node into one that belongs to the holder, or back again.
-  static void takeInside(GraphNode& node, const Holder& holder);
-  static void takeOutside(GraphNode& node, const Holder& holder) noexcept;
+  /// Changes one counted reference to the node into one that belongs to the owner, or back again.
+  static void convertToOwned(GraphNode& node, const HandleOwner& owner);
+  static void convertToCounted(GraphNode& node, const HandleOwner& owner) noexcept;
 
-  /// Makes the holder keep the node alive, without a counted reference.
-  static void addHolder(GraphNode& node, const Holder& holder) { node.holders_.push_back(&holder); }
-  [[gnu::noinline]] static void removeHolder(GraphNode& node, const Holder& holder) noexcept;
-  static size_t countHolders(const GraphNode& node) noexcept { return node.holders_.size(); }
+  /// Makes the owner keep the node alive, without a counted reference.
+  static void addOwner(GraphNode& node, const HandleOwner& owner) {
+    node.owners_.push_back(&owner);
+  }
+  [[gnu::noinline]] static void removeOwner(GraphNode& node, const HandleOwner& owner) noexcept;
+  static size_t countOwners(const GraphNode& node) noexcept { return node.owners_.size(); }
   /// Makes the next housekeeping check whether the node is still in use.
-  void doubt(GraphNode& node) { doubtful_.emplace_back(&node); }
+  void checkAgainLater(GraphNode& node) { toCheckAgain_.emplace_back(&node); }
 
   /// Destroys the nodes that are no longer in use.
-  void takeDownUnheld();
+  void destroyUnused();
 
  private:
   friend class GraphNode;
-  friend class Holder::Storing;
+  friend class HandleOwner::Scope;
   friend class NodeHandle;
   using Link = GraphNode::Link;
 
@@ -211,27 +213,27 @@ class NodeGraph final : public ModuleState {
   void strengthen(GraphNode& node);
   void weaken(GraphNode& node);
   void suspect(GraphNode& node) noexcept;
-  bool isHeld(GraphNode& node, std::vector<GraphNode*>& unheld);
-  void takeDown(const std::vector<GraphNode*>& nodes) noexcept;
+  bool isInUse(GraphNode& node, std::vector<GraphNode*>& unused);
+  void destroyNodes(const std::vector<GraphNode*>& nodes) noexcept;
 
   Universe& universe_;
-  Holder* storing_ = nullptr;
+  HandleOwner* currentOwner_ = nullptr;
   Successors* walking_ = nullptr;
   int busy_ = 0;
   std::vector<GraphNode*> suspects_;
-  std::vector<Weak<GraphNode>> doubtful_;
-  uint64_t looks_ = 0;
+  std::vector<Weak<GraphNode>> toCheckAgain_;
+  uint64_t searches_ = 0;
   uint64_t round_ = 0;
   // Reused to save allocations.
   std::vector<GraphNode*> work_;
-  std::vector<size_t> ways_;
+  std::vector<size_t> reachedFrom_;
 };
 
 /// Base class of all handles.
 class NodeHandle {
  protected:
   NodeHandle() noexcept = default;
-  explicit NodeHandle(Holder& holder) noexcept : holder_(&holder) {}
+  explicit NodeHandle(HandleOwner& owner) noexcept : owner_(&owner) {}
   explicit NodeHandle(GraphNode* node);
   NodeHandle(NodeHandle&& other) noexcept;
   ~NodeHandle() { release(); }
@@ -241,7 +243,7 @@ class NodeHandle {
   void release() noexcept;
 
   GraphNode* node_ = nullptr;
-  Holder* holder_ = nullptr;  // null if the handle doesn't belong to a node
+  HandleOwner* owner_ = nullptr;  // null if the handle doesn't belong to a node
 };
 
 /// A reference that keeps a node alive. It may be empty.
@@ -251,7 +253,7 @@ class NodeRef : private NodeHandle {
   NodeRef() noexcept = default;
   NodeRef(std::nullptr_t) noexcept {}
   /// For handles that are members of a node.
-  explicit NodeRef(Holder& holder) noexcept : NodeHandle(holder) {}
+  explicit NodeRef(HandleOwner& owner) noexcept : NodeHandle(owner) {}
   explicit NodeRef(T* node) : NodeHandle(node) {}
   NodeRef(const NodeRef& other) : NodeHandle(other.get()) {}
   NodeRef(NodeRef&& other) noexcept : NodeHandle(std::move(other)) {}

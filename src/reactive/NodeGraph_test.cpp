@@ -26,7 +26,7 @@ struct Keeper final : GraphNode {
     GraphNode::dissolve();
     captured.clear();
   }
-  void capture(Keeper* node) { captured.emplace_back(holder()) = NodeRef<Keeper>(node); }
+  void capture(Keeper* node) { captured.emplace_back(handleOwner()) = NodeRef<Keeper>(node); }
 
   const int id;
   std::set<int>& alive;
@@ -102,16 +102,16 @@ TEST_F(NodeLife, isThatOfReachability) {
       } else if (chance < 98) {
         graph.disconnect(*any());
       } else {
-        universe.keepHouse();
+        universe.runHousekeeping();
       }
       if (random() % 4 == 0) {
         const std::set<int> expected = reachable(held);
-        universe.keepHouse();
+        universe.runHousekeeping();
         ASSERT_EQ(alive, expected) << "seed " << seed << ", step " << step;
       }
     }
     held.clear();
-    universe.keepHouse();
+    universe.runHousekeeping();
     ASSERT_THAT(alive, IsEmpty()) << "seed " << seed;
     died += made;
   }
@@ -124,10 +124,10 @@ TEST_F(NodeLife, weakReferenceRevivesUntilTheHouseIsKept) {
   Weak<Keeper> known(node.get());
   node = nullptr;
   node = known.lock();
-  universe.keepHouse();
+  universe.runHousekeeping();
   EXPECT_THAT(alive, ElementsAre(1));
   node = nullptr;
-  universe.keepHouse();
+  universe.runHousekeeping();
   EXPECT_FALSE(known);
 }
 
@@ -144,7 +144,7 @@ TEST_F(NodeLife, manyLinksGoWithoutEndingTheStack) {
     last = next;
   }
   EXPECT_EQ(NodeGraph::depth(*last), 200'000);
-  universe.keepHouse();
+  universe.runHousekeeping();
   EXPECT_EQ(universe.liveObjects()["PlainNode"], 200'000u);
 }
 

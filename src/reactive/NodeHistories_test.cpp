@@ -362,7 +362,7 @@ struct NodeHistories : sim::Simulated {
     }
     for (int steps = 0; steps < 100; steps++) {
       step();
-      if (below(10) == 0) universe.keepHouse();
+      if (below(10) == 0) universe.runHousekeeping();
       for (size_t i = 0; i < models_.size(); i++) {
         const Model& model = models_[i];
         ASSERT_EQ(model.heard, model.said) << "node " << i << ", " << model.node->toText();
@@ -371,7 +371,7 @@ struct NodeHistories : sim::Simulated {
       }
     }
     models_.clear();
-    universe.keepHouse();
+    universe.runHousekeeping();
     ASSERT_THAT(universe.liveObjects(), IsEmpty());
   }
 

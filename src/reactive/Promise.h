@@ -97,17 +97,19 @@ class PromiseMethods {
   template <TakesOutcomeOf<T...> F>
   [[nodiscard]] Ref<LkPromiseAction> whenResolvedDo(F callback) const {
     Ref<LkPromiseAction> action = make<detail::CallbackAction<F>>(std::move(callback));
-    promise().leadTo(*action);
+    promise().addTarget(*action);
     return action;
   }
   /// Requests the outcome until the promise has resolved. The caller needn't keep the promise.
-  void runUntilDone(Closeable* pool = nullptr) const { promise().wanted()->runUntilDone(pool); }
+  void runUntilDone(Closeable* pool = nullptr) const {
+    promise().actionWithoutCallback()->runUntilDone(pool);
+  }
   /// Requests the outcome until the promise has resolved, and returns this promise. The caller
   /// needn't keep it.
   Running<T...> runUntilDoneP(Closeable* pool = nullptr) const { return {self(), pool}; }
   /// Requests the outcome until the promise has resolved or `owner` closes.
   Ref<LkPromiseAction> runAttachedTo(Closeable* owner) const {
-    return promise().wanted()->attachTo(owner);
+    return promise().actionWithoutCallback()->attachTo(owner);
   }
 
   // The current state.
@@ -125,7 +127,7 @@ class PromiseMethods {
   template <class P, class F>
   P derive(Role role, F transform) const {
     auto made = make<detail::MappedPromise<F>>(role, std::move(transform));
-    promise().leadTo(*made);
+    promise().addTarget(*made);
     return P(AnyPromise(Ref<LkPromise>(std::move(made))));
   }
 };

@@ -10,28 +10,28 @@ using LkPromises::kMinimumPriority;
 
 PromiseEngine::PromiseEngine(Universe& universe)
     : universe_(universe), debug_(universe.process().debug()) {
-  universe.addHousekeeping([this] { seeToWhatWasLeftBehind(); });
+  universe.addHousekeeping([this] { cleanUpAbandoned(); });
 }
 
 void PromiseEngine::letGo() {
-  seeToWhatWasLeftBehind();
-  kept_.clear();
+  cleanUpAbandoned();
+  pooled_.clear();
   defaultPool_ = nullptr;
 }
 
-// Settling and running.
+// Resolving and running.
 
 void PromiseEngine::drain() {
   if (std::exchange(isDraining_, true)) return;
   // An error in an error handler ends a call of `pdrain`. Repeat it, so that no callbacks are left
   // waiting.
   while (!targets_.empty() || !actions_.empty()) {
-    LkPCallLoops::pdrain([this] { return targets_.take(); },
+    LkPCallLoops::pdrain([this] { return targets_.pop(); },
                          [this](const Ref<PromiseTarget>& target) { deliver(*target); },
                          [](const std::string& message, const Ref<PromiseTarget>& target) {
-                           target->failToArrive(message);
+                           target->processingFailed(message);
                          });
-    LkPCallLoops::pdrain([this] { return actions_.take(); },
+    LkPCallLoops::pdrain([this] { return actions_.pop(); },
                          [](const Ref<LkPromiseAction>& action) { action->finish(); },
                          [this](const std::string& message, const Ref<LkPromiseAction>& action) {
                            action->dropCallback();
@@ -48,11 +48,11 @@ void PromiseEngine::deliver(PromiseTarget& target) {
     if (debug_)
       print("Stalling promise transform: " + static_cast<LkPromise&>(target).describeTransform());
   } else {
-    target.arrive();
+    target.processOutcome();
   }
 }
 
-void PromiseEngine::settle(LkPromise& promise, Outcome outcome) {
+void PromiseEngine::setOutcome(LkPromise& promise, Outcome outcome) {
   require(!promise.isResolved_, "We can only set the value once.");
   promise.outcome_ = std::move(outcome);
   promise.isResolved_ = true;
@@ -72,9 +72,9 @@ void PromiseEngine::settle(LkPromise& promise, Outcome outcome) {
 void PromiseEngine::resolve(LkPromise& promise, Resolution&& resolution, const Outcome& source) {
   switch (resolution.kind_) {
     case Resolution::Kind::same:
-      return settle(promise, source);
+      return setOutcome(promise, source);
     case Resolution::Kind::outcome:
-      return settle(promise, std::move(resolution.outcome_));
+      return setOutcome(promise, std::move(resolution.outcome_));
     case Resolution::Kind::promise:
       check(promise, resolution);
       return follow(promise, *resolution.promise_);
@@ -97,7 +97,7 @@ void PromiseEngine::check(const LkPromise& promise, const Resolution& resolution
 
 void PromiseEngine::follow(LkPromise& promise, LkPromise& other) {
   other.isUsed_ = true;
-  if (other.isResolved_) return settle(promise, other.outcome_);
+  if (other.isResolved_) return setOutcome(promise, other.outcome_);
   const bool hadTransform =
       std::exchange(promise.role_, LkPromise::Role::follower) != LkPromise::Role::follower;
   // Connect the targets of this promise directly to the other one. Otherwise a long series of
@@ -117,7 +117,7 @@ void PromiseEngine::follow(LkPromise& promise, LkPromise& other) {
 }
 
 void PromiseEngine::cancel(LkPromise& promise) {
-  settle(promise, Outcome::canceled());
+  setOutcome(promise, Outcome::canceled());
   drain();
 }
 
@@ -154,9 +154,9 @@ void PromiseEngine::connect(PromiseTarget& target, LkPromise& source) {
   }
   target.source_ = Ref<LkPromise>(&source);
   try {
-    target.arrive();
+    target.processOutcome();
   } catch (...) {
-    target.failToArrive(currentErrorMessage());
+    target.processingFailed(currentErrorMessage());
   }
   drain();
 }
@@ -205,13 +205,13 @@ void PromiseEngine::setPriority(PromiseTarget& first, double priority) {
 
 // Promises and resolvers that nobody needs any more.
 
-void PromiseEngine::noteKept(const LkPromiseAction& action) {
-  kept_.insert({action.sequence_, {action, HxDebugTraceback::traceback()}});
+void PromiseEngine::recordPooled(const LkPromiseAction& action) {
+  pooled_.insert({action.sequence_, {action, HxDebugTraceback::traceback()}});
 }
 
-std::string PromiseEngine::describeOldestKept() const {
-  if (kept_.empty()) return "an action";
-  const auto& [action, given] = kept_.begin()->second;
+std::string PromiseEngine::describeOldestPooled() const {
+  if (pooled_.empty()) return "an action";
+  const auto& [action, given] = pooled_.begin()->second;
   return action.describeCallback() + "\n" + given.toText({"PromiseEngine", "LkPromiseAction"});
 }
 
@@ -233,7 +233,7 @@ void PromiseEngine::stopWhenIdle(Ref<PromiseResolver> resolver) {
   universe_.requestHousekeeping();
 }
 
-void PromiseEngine::seeToWhatWasLeftBehind() {
+void PromiseEngine::cleanUpAbandoned() {
   for (auto& weak : std::exchange(abandoned_, {}))
     if (Ref<LkPromise> promise = weak.lock(); promise && !promise->isResolved_) cancel(*promise);
   for (auto& resolver : std::exchange(unwanted_, {})) {
@@ -276,9 +276,9 @@ const Outcome& LkPromise::outcome() const {
   return outcome_;
 }
 
-void LkPromise::leadTo(PromiseTarget& target) { engine_.connect(target, *this); }
+void LkPromise::addTarget(PromiseTarget& target) { engine_.connect(target, *this); }
 
-Ref<LkPromiseAction> LkPromise::wanted() {
+Ref<LkPromiseAction> LkPromise::actionWithoutCallback() {
   return AnyPromise(this)->whenResolvedDo(static_cast<void (*)()>([] {}));
 }
 
@@ -286,27 +286,27 @@ bool LkPromise::canStall(const Outcome& outcome) const noexcept {
   return role_ == Role::transform && !outcome.isCanceled();
 }
 
-void LkPromise::arrive() {
+void LkPromise::processOutcome() {
   const Ref<LkPromise> source = std::move(source_);
   const Outcome& outcome = source->outcome_;
   if (role_ == Role::follower || (role_ == Role::transform && outcome.isCanceled()))
-    return engine_.settle(*this, outcome);
+    return engine_.setOutcome(*this, outcome);
   if (role_ == Role::observer) {
     try {
       transform(outcome);
     } catch (...) {  // errors in observers are ignored
     }
-    return engine_.settle(*this, outcome);
+    return engine_.setOutcome(*this, outcome);
   }
   engine_.resolve(*this, transform(outcome), outcome);
 }
 
-void LkPromise::failToArrive(const std::string& message) {
+void LkPromise::processingFailed(const std::string& message) {
   engine_.print("Error in promise transform: " + message);
   if (isResolved_) {
     engine_.print("We appear to have had an error in the enqueue logic");
   } else {
-    engine_.settle(*this, Outcome::error(message));
+    engine_.setOutcome(*this, Outcome::error(message));
   }
 }
 

@@ -22,7 +22,7 @@ class PromiseEngine final : public ModuleState {
 
   /// Resolves the promise with this outcome. Its targets are added to the queue, and run in
   /// `drain`.
-  void settle(LkPromise& promise, Outcome outcome);
+  void setOutcome(LkPromise& promise, Outcome outcome);
   /// Resolves the promise as `resolution` says. `source` is the outcome that the callback was
   /// given.
   void resolve(LkPromise& promise, Resolution&& resolution, const Outcome& source);
@@ -32,7 +32,7 @@ class PromiseEngine final : public ModuleState {
   /// Runs all waiting callbacks. Does nothing if that is already happening.
   void drain();
   /// Adds the action's callback to the queue.
-  void handOver(LkPromiseAction& action) { actions_.push(action); }
+  void enqueue(LkPromiseAction& action) { actions_.push(action); }
 
   /// Returns the promise that a resolution refers to. For an outcome, returns a promise that has
   /// resolved with it; for a callback without a result, one that has resolved without data.
@@ -67,9 +67,9 @@ class PromiseEngine final : public ModuleState {
 
   Closeable* defaultPool();
   // In debug mode the engine records which actions are in that pool, and where they were added.
-  void noteKept(const LkPromiseAction& action);
-  void forgetKept(const LkPromiseAction& action) noexcept { kept_.erase(action.sequence_); }
-  std::string describeOldestKept() const;
+  void recordPooled(const LkPromiseAction& action);
+  void forgetPooled(const LkPromiseAction& action) noexcept { pooled_.erase(action.sequence_); }
+  std::string describeOldestPooled() const;
 
   void print(std::string_view line) { universe_.process().print(line); }
   bool debug() const noexcept { return debug_; }
@@ -77,7 +77,7 @@ class PromiseEngine final : public ModuleState {
  private:
   /// A queue that returns the element that was created first.
   template <class T>
-  class Waiting {
+  class OldestFirstQueue {
    public:
     bool empty() const noexcept { return !first_; }
     void push(T& target) {
@@ -87,7 +87,7 @@ class PromiseEngine final : public ModuleState {
       first_ = std::move(added);
     }
     /// Removes and returns the first element; null if the queue is empty.
-    Ref<T> take() {
+    Ref<T> pop() {
       Ref<T> next = std::move(first_);
       if (!queue_.empty()) {
         first_ = std::move(const_cast<Ref<T>&>(queue_.top()));
@@ -109,24 +109,24 @@ class PromiseEngine final : public ModuleState {
   void deliver(PromiseTarget& target);
   void follow(LkPromise& promise, LkPromise& other);
   static void link(PromiseTarget& target, LkPromise& source);
-  void seeToWhatWasLeftBehind();
+  void cleanUpAbandoned();
 
   Universe& universe_;
   const bool debug_;
   uint64_t sequence_ = 0;
-  Waiting<PromiseTarget> targets_;
-  Waiting<LkPromiseAction> actions_;
+  OldestFirstQueue<PromiseTarget> targets_;
+  OldestFirstQueue<LkPromiseAction> actions_;
   bool isDraining_ = false;
 
   size_t limboCount_ = 0;
   std::vector<Weak<LkPromise>> abandoned_;
   std::vector<Ref<PromiseResolver>> unwanted_;
   Ref<Closeable> defaultPool_;
-  struct Kept {
+  struct Pooled {
     const LkPromiseAction& action;
     Traceback given;
   };
-  std::map<uint64_t, Kept> kept_;
+  std::map<uint64_t, Pooled> pooled_;
 };
 
 /// Raises an Error with this message if the condition is false. For programming errors.

@@ -26,7 +26,7 @@ void ReactiveEngine::process(F first) {
     if (inputs_.empty()) continue;
     const Input input = std::move(inputs_.front());
     inputs_.pop_front();
-    take(*input.node, input.isEnd ? nullptr : &input.value);
+    applyInput(*input.node, input.isEnd ? nullptr : &input.value);
     propagate();
   }
   busy_ = false;
@@ -36,7 +36,7 @@ void ReactiveEngine::input(Node& node, Packed value) {
   if (busy_) {
     inputs_.push_back({&node, std::move(value), false});
   } else {
-    process([&] { take(node, &value); });
+    process([&] { applyInput(node, &value); });
   }
 }
 
@@ -44,11 +44,11 @@ void ReactiveEngine::inputEnd(Node& node) {
   if (busy_) {
     inputs_.push_back({&node, {}, true});
   } else {
-    process([&] { take(node, nullptr); });
+    process([&] { applyInput(node, nullptr); });
   }
 }
 
-void ReactiveEngine::take(Node& node, const Packed* value) {
+void ReactiveEngine::applyInput(Node& node, const Packed* value) {
   try {
     if (value) {
       send(node, *value);
@@ -144,7 +144,7 @@ void ReactiveEngine::flushEnding() {
 /// A separate function, to keep the code for sinks short.
 void ReactiveEngine::sendOn(Node& node, const Packed& value) { node.Node::emit(value); }
 
-void ReactiveEngine::tellHook(Node& node) {
+void ReactiveEngine::callDebugHook(Node& node) {
   const Packed sent = sent_.back().value;
   (*node.debugHook_)(&sent);
 }
@@ -173,7 +173,7 @@ void ReactiveEngine::end(Node& node) {
 /// Prints the exception that is being handled to the console, and sends it as the node's error.
 void ReactiveEngine::fail(const char* what, Node& node, const Packed* value) noexcept {
   const std::string message = currentErrorMessage();
-  if (!LkCancelErrors::isCancelError()) tell(what, node, value, message);
+  if (!LkCancelErrors::isCancelError()) printError(what, node, value, message);
   try {
     if (!node.isDone()) node.emit(Packed::error(message));
   } catch (...) {
@@ -181,8 +181,8 @@ void ReactiveEngine::fail(const char* what, Node& node, const Packed* value) noe
   }
 }
 
-void ReactiveEngine::tell(const char* what, const Node& node, const Packed* value,
-                          const std::string& message) const {
+void ReactiveEngine::printError(const char* what, const Node& node, const Packed* value,
+                                const std::string& message) const {
   Process& process = universe_.process();
   std::string text = what + node.toText() + (value ? " " + value->toText() : "") + " " + message +
                      "\nin event processor " + universe_.name();

@@ -50,7 +50,7 @@ class ReactiveEngine final : public ModuleState {
     if (node.sentAt_ >= cycle_) failSecondSend();
     node.sentAt_ = graph_.moment++;
     sent_.push_back({&node, std::move(value), false});
-    if (node.debugHook_) tellHook(node);
+    if (node.debugHook_) callDebugHook(node);
   }
   /// Sends the value that the node is just receiving to its successors, unchanged. Raises the same
   /// Error as `send`.
@@ -66,7 +66,7 @@ class ReactiveEngine final : public ModuleState {
   void react(N& node, Reaction reaction, const Packed& arrived) {
     switch (reaction.kind) {
       case Reaction::Kind::value:
-      case Reaction::Kind::untaken:
+      case Reaction::Kind::notCalled:
         return node.N::emit(std::move(reaction.value));
       case Reaction::Kind::same:
         return node.N::emit(arrived);
@@ -135,7 +135,7 @@ class ReactiveEngine final : public ModuleState {
 
   void connectNode(Node& node, Nodes predecessors, bool catchesUp);
   void catchUp(Node& node, Node& predecessor);
-  void take(Node& node, const Packed* value);  // null for the end
+  void applyInput(Node& node, const Packed* value);  // null for the end
   template <class F>
   void process(F first);
   void propagate();
@@ -143,12 +143,12 @@ class ReactiveEngine final : public ModuleState {
   void deliverEnd(Node& node);
   void runNext();
   void flushEnding();
-  void tellHook(Node& node);
+  void callDebugHook(Node& node);
   static void sendOn(Node& node, const Packed& value);
   [[noreturn]] static void failSecondSend();
   void fail(const char* what, Node& node, const Packed* value) noexcept;
-  void tell(const char* what, const Node& node, const Packed* value,
-            const std::string& message) const;
+  void printError(const char* what, const Node& node, const Packed* value,
+                  const std::string& message) const;
 
   Universe& universe_;
   NodeGraph& graph_;
@@ -180,7 +180,7 @@ void Node::emit(Packed value) { engine_.send(*this, std::move(value)); }
 void BehaviorNode::receive(const Packed& value, Node&) { BehaviorNode::emit(value); }
 
 void BehaviorNode::emit(Packed value) {
-  if (value == current_.look()) return;
+  if (value == current_.peek()) return;
   current_.set(value);
   engine_.send(*this, std::move(value));
 }

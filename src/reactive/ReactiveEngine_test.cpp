@@ -114,11 +114,11 @@ TEST_F(RandomGraph, everyNodeEqualsItsFormulaAndSendsOnceAtMost) {
         sent += sends[i];
       }
       ASSERT_EQ(glitches, 0) << "seed " << seed << ", input " << input;
-      if (random() % 4 == 0) universe.keepHouse();
+      if (random() % 4 == 0) universe.runHousekeeping();
     }
     entries.clear();
     variables.clear();
-    universe.keepHouse();
+    universe.runHousekeeping();
     ASSERT_THAT(universe.liveObjects(), IsEmpty()) << "seed " << seed;
   }
   EXPECT_GT(sent, 50 * seeds(300).size());
@@ -276,7 +276,7 @@ TEST_F(Chaos, leavesNothingBehind) {
     }
     for (int step = 0; step < 1000; step++) {
       act();
-      if (random() % 20 == 0) universe.keepHouse();
+      if (random() % 20 == 0) universe.runHousekeeping();
     }
     // The engine must still work.
     double last = 0;
@@ -292,7 +292,7 @@ TEST_F(Chaos, leavesNothingBehind) {
     sources.clear();
     variables.clear();
     universe.state<ReactiveEngine>().letGo();
-    universe.keepHouse();
+    universe.runHousekeeping();
     ASSERT_THAT(universe.liveObjects(), IsEmpty()) << "seed " << seed;
   }
   EXPECT_GT(calls, 10 * seeds(300).size());

@@ -13,8 +13,8 @@ void RuntimeModules::addTo(ModuleRegistry& registry) {
   HxDiagnosticLogImp::addTo(registry);
   HxAnalyticsServiceImp::addTo(registry);
   LkDataCache::addWorkersTo(registry);
-  registry.addToThreads(HxDiagnosticLog::answerRequests);
-  registry.addToThreads(HxLeakCheck::answerRequests);
+  registry.onThreadStart(HxDiagnosticLog::answerRequests);
+  registry.onThreadStart(HxLeakCheck::answerRequests);
 }
 
 }  // namespace talvo

@@ -15,7 +15,7 @@ constexpr double kTicketLifetime = 600;
 constexpr double kCodeLifetime = 600;
 /// How many seconds expired tokens are kept: an expired access token still tells which session to
 /// end.
-constexpr double kLongestSilence = 30 * 24 * 60 * 60;
+constexpr double kExpiredTokenRetention = 30 * 24 * 60 * 60;
 
 std::string digestOf(std::string_view token) { return LkData::digest(token, "SHA256"); }
 
@@ -107,7 +107,7 @@ std::string Accounts::makeToken(std::string_view kind, std::string_view account,
                                 std::string_view session, std::string_view goodFor,
                                 std::optional<double> lifetime) {
   storage_.database().exec("DELETE FROM tokens WHERE expires <= ?",
-                           LkDate::timeNow() - kLongestSilence);
+                           LkDate::timeNow() - kExpiredTokenRetention);
   std::string token = LkIdGenerator::uuidInLowercaseHex();
   std::optional<double> expires;
   if (lifetime) expires = LkDate::timeNow() + *lifetime;

@@ -67,7 +67,7 @@ HttpResponse Assets::putRevision(const Exchange& exchange) {
 }
 
 void Assets::copy(const Exchange& exchange, const Value& address) {
-  Document source = catalogs_.readable(address, exchange.user);
+  Document source = catalogs_.readableAsset(address, exchange.user);
   Document asset{.catalog = exchange.id("catalog"), .id = exchange.id("asset"), .type = "asset"};
   Table payload = source.value["payload"].table().copy();
   Table links;

@@ -86,11 +86,11 @@ Binaries::Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Doc
       return putPicture(exchange, kind.relation, exchange.request.headers[kind.header], kind.type);
     });
     routes.add(Access::member, "POST " + kind.address, [this, kind](const Exchange& exchange) {
-      return make(exchange, kind.relation, exchange.request.headers[kind.header]);
+      return copyNearest(exchange, kind.relation, exchange.request.headers[kind.header]);
     });
     routes.add(Access::member, "GET " + kind.address, this, &Binaries::read);
   }
-  routes.add(Access::member, "POST " + revision + "/renditions", this, &Binaries::makeFilms);
+  routes.add(Access::member, "POST " + revision + "/renditions", this, &Binaries::postRenditions);
   routes.add(Access::member, "GET " + revision + "/renditions/{binary}/abuse_report",
              [this](const Exchange& exchange) {
                Table link{{"href", url_ + exchange.path}};
@@ -105,7 +105,7 @@ Binaries::Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Doc
     std::string_view bytes = exchange.request.body.view();
     if (!fits(type, bytes)) throw Refusal(415);
     Document asset = assetOf(exchange);
-    putMaster(exchange, std::move(asset), exchange.path, type, storage_.keep(bytes));
+    putMaster(exchange, std::move(asset), exchange.path, type, storage_.store(bytes));
     return emptyAnswer(201);
   });
 }
@@ -142,7 +142,7 @@ Table Binaries::filesOf(const Document& asset) {
 bool Binaries::put(Document& asset, const std::string& relation, const std::string& address,
                    const Binary& binary) {
   auto before = find(asset, address);
-  if (before) storage_.giveUp(before->file);
+  if (before) storage_.deleteLater(before->file);
   storage_.database().exec("INSERT OR REPLACE INTO binaries VALUES( ?, ?, ?, ?, ? )", asset.catalog,
                            asset.id, address.substr(asset.address().size() + 1), binary.type,
                            binary.file);
@@ -170,7 +170,7 @@ HttpResponse Binaries::putPicture(const Exchange& exchange, const std::string& k
   if (!isName(name)) refuseAsInvalid();
   if (!fits(type, bytes)) throw Refusal(415);
   Document asset = assetOf(exchange);
-  putAndWrite(exchange, std::move(asset), kind + std::string(name), {type, storage_.keep(bytes)});
+  putAndWrite(exchange, std::move(asset), kind + std::string(name), {type, storage_.store(bytes)});
   return emptyAnswer(201);
 }
 
@@ -185,12 +185,12 @@ std::string Binaries::mediaTypeOf(const Exchange& exchange) {
 void Binaries::putMaster(const Exchange& exchange, Document asset, const std::string& address,
                          const std::string& type, const std::string& file) {
   bool isNew = put(asset, kMaster, address, {type, file});
-  if (makeFilm(exchange, asset) || isNew) documents_.write(asset);
+  if (linkMasterAsFilm(exchange, asset) || isNew) documents_.write(asset);
 }
 
 HttpResponse Binaries::copyMaster(const Exchange& exchange) {
   Value address = exchange.json()["file_href"];
-  Document source = catalogs_.readable(address, exchange.user);
+  Document source = catalogs_.readableAsset(address, exchange.user);
   auto binary = find(source, NyUri(address.text()).rawPath);
   if (!binary) refuseAsUnknown("There is no such file");
   putMaster(exchange, assetOf(exchange), exchange.path, binary->type, binary->file);
@@ -199,8 +199,8 @@ HttpResponse Binaries::copyMaster(const Exchange& exchange) {
 
 // Creating files.
 
-HttpResponse Binaries::make(const Exchange& exchange, const std::string& kind,
-                            std::string_view type) {
+HttpResponse Binaries::copyNearest(const Exchange& exchange, const std::string& kind,
+                                   std::string_view type) {
   if (!isName(type)) refuseAsInvalid();
   Document asset = assetOf(exchange);
   const std::string relation = kind + std::string(type);
@@ -215,7 +215,7 @@ HttpResponse Binaries::make(const Exchange& exchange, const std::string& kind,
   refuseAsUnknown("There is nothing to make it from");
 }
 
-bool Binaries::makeFilm(const Exchange& exchange, Document& asset) {
+bool Binaries::linkMasterAsFilm(const Exchange& exchange, Document& asset) {
   if (exchange.request.headers["X-Generate-Renditions"].empty()) return false;
   Binary master = *find(asset, asset.value["links"].table()[kMaster].table()["href"].text());
   if (!master.type.starts_with("video/")) return false;
@@ -231,11 +231,11 @@ bool Binaries::makeFilm(const Exchange& exchange, Document& asset) {
              master);
 }
 
-HttpResponse Binaries::makeFilms(const Exchange& exchange) {
+HttpResponse Binaries::postRenditions(const Exchange& exchange) {
   Document asset = assetOf(exchange);
   if (asset.value["links"].table()[kMaster].isAbsent())
     return jsonAnswer(404, Table{{"errors", Table{{"master", Table::list({"does not exist"})}}}});
-  if (makeFilm(exchange, asset)) documents_.write(asset);
+  if (linkMasterAsFilm(exchange, asset)) documents_.write(asset);
   return emptyAnswer(202);
 }
 

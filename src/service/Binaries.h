@@ -41,14 +41,15 @@ class Binaries {
            const Binary& binary);
   void putAndWrite(const Exchange& exchange, Document asset, const std::string& relation,
                    const Binary& binary);
-  bool makeFilm(const Exchange& exchange, Document& asset);
+  bool linkMasterAsFilm(const Exchange& exchange, Document& asset);
 
   /// Stores a rendition or a proxy. `name` is its type, such as "1024".
   HttpResponse putPicture(const Exchange& exchange, const std::string& kind, std::string_view name,
                           const std::string& type);
   HttpResponse copyMaster(const Exchange& exchange);
-  HttpResponse make(const Exchange& exchange, const std::string& kind, std::string_view type);
-  HttpResponse makeFilms(const Exchange& exchange);
+  HttpResponse copyNearest(const Exchange& exchange, const std::string& kind,
+                           std::string_view type);
+  HttpResponse postRenditions(const Exchange& exchange);
   HttpResponse read(const Exchange& exchange);
 
   Storage& storage_;

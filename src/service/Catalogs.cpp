@@ -46,7 +46,7 @@ void Catalogs::check(std::string_view catalog, std::string_view user, Access acc
   if (!isAllowed) throw Refusal(403, Refusal::noAccess, "No access to this catalog");
 }
 
-Document Catalogs::readable(const Value& address, std::string_view user) {
+Document Catalogs::readableAsset(const Value& address, std::string_view user) {
   if (!address.isText()) refuseAsInvalid();
   // The path consists of "", "v1.0", "catalogs", the catalog's id, "assets", the asset's id, and
   // more.

@@ -19,7 +19,7 @@ class Catalogs {
   void check(std::string_view catalog, std::string_view user, Access access);
   /// Returns the asset that an address in a request leads to. Raises a Refusal if the user may not
   /// read it.
-  Document readable(const Value& address, std::string_view user);
+  Document readableAsset(const Value& address, std::string_view user);
   /// Returns the catalog that contains a space, among those of the user. Raises a Refusal if there
   /// is none.
   std::string findBySpace(std::string_view space, std::string_view user);

@@ -26,7 +26,7 @@ int Faults::add(Fault fault) {
   return last_;
 }
 
-void Faults::takeBack(int number) {
+void Faults::remove(int number) {
   faults_.remove_if([number](const auto& fault) { return fault.first == number; });
 }
 

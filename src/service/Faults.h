@@ -37,11 +37,11 @@ struct Fault {
 
 class Faults {
  public:
-  /// Adds a fault and returns its number, for `takeBack`. If several faults fit a request, the
+  /// Adds a fault and returns its number, for `remove`. If several faults fit a request, the
   /// latest one is used.
   int add(Fault fault);
   /// Removes a fault.
-  void takeBack(int number);
+  void remove(int number);
 
   /// Returns the fault for this request, if there is one, and counts the request.
   std::optional<Fault> next(std::string_view method, std::string_view path);

@@ -82,7 +82,7 @@ Identity::Identity(Storage& storage, Accounts& accounts, std::vector<Client> cli
   routes.add(Access::everybody, "POST /identity/login/code", this, &Identity::signInFromApp);
   routes.add(Access::everybody, "POST /identity/send/v1/password_reset", this,
              &Identity::resetPassword);
-  routes.add(Access::everybody, "POST /identity/token", this, &Identity::giveTokens);
+  routes.add(Access::everybody, "POST /identity/token", this, &Identity::issueTokens);
   routes.add(Access::everybody, "GET /identity/logout", this, &Identity::signOut);
   routes.add(Access::everybody, "POST /identity/exchange/access_token", this,
              &Identity::exchangeToken);
@@ -168,7 +168,7 @@ HttpResponse Identity::resetPassword(const Exchange& exchange) {
 
 // Tokens.
 
-HttpResponse Identity::giveTokens(const Exchange& exchange) {
+HttpResponse Identity::issueTokens(const Exchange& exchange) {
   Fields form = exchange.form();
   const std::string client = form["client_id"];
   checkSecret(client, form["client_secret"]);

@@ -37,7 +37,7 @@ class Identity {
   HttpResponse signIn(const Exchange& exchange);
   HttpResponse signInFromApp(const Exchange& exchange);
   HttpResponse resetPassword(const Exchange& exchange);
-  HttpResponse giveTokens(const Exchange& exchange);
+  HttpResponse issueTokens(const Exchange& exchange);
   HttpResponse signOut(const Exchange& exchange);
   HttpResponse exchangeToken(const Exchange& exchange);
 

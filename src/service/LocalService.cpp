@@ -7,8 +7,8 @@
 namespace talvo::cloud {
 
 /// Keeps requests until the service's thread is ready, and passes them on.
-struct LocalService::Door : std::enable_shared_from_this<Door> {
-  Door(Process& process, Service::Options options)
+struct LocalService::Relay : std::enable_shared_from_this<Relay> {
+  Relay(Process& process, Service::Options options)
       : process(process), options(std::move(options)) {}
 
   void serve(HttpRequest request, HttpAnswer answer) {
@@ -25,9 +25,10 @@ struct LocalService::Door : std::enable_shared_from_this<Door> {
   // On the service's own thread.
 
   void begin() {
-    Inbox<std::monostate> looking("cloud::LocalService::open",
-                                  [door = shared_from_this()](std::monostate) { door->open(); });
-    lookAgain = looking.sender();
+    Inbox<std::monostate> reopening(
+        "cloud::LocalService::open",
+        [relay = shared_from_this()](std::monostate) { relay->open(); });
+    retryOpening = reopening.sender();
     open();
     Inbox<std::monostate> ending("cloud::LocalService",
                                  [](std::monostate) { Universe::current().requestEnd(); });
@@ -45,8 +46,8 @@ struct LocalService::Door : std::enable_shared_from_this<Door> {
       isOpen = true;
     } catch (const Error& error) {
       if (!handler) process.print("There is no cloud service now: " + error.message());
-      made = [look = lookAgain](const HttpRequest&) {
-        look({});
+      made = [retry = retryOpening](const HttpRequest&) {
+        retry({});
         return emptyAnswer(503);
       };
     }
@@ -65,7 +66,7 @@ struct LocalService::Door : std::enable_shared_from_this<Door> {
   HttpHandler handler;
   std::function<void(std::monostate)> end;
   // Only for the service's own thread.
-  std::function<void(std::monostate)> lookAgain;
+  std::function<void(std::monostate)> retryOpening;
   bool isOpen = false;
 };
 
@@ -82,11 +83,11 @@ bool isInside(const std::string& url) {
 
 LocalService::LocalService(Process& process, Service::Options options,
                            std::shared_ptr<HxHttpClientImp_native> others)
-    : others_(std::move(others)), door_(std::make_shared<Door>(process, std::move(options))) {
-  HxMessagingProcessor::whenAllHaveEnded(process, [door = door_] {
-    std::scoped_lock lock(door->mutex);
-    door->isEnding = true;
-    if (door->end) door->end({});
+    : others_(std::move(others)), relay_(std::make_shared<Relay>(process, std::move(options))) {
+  HxMessagingProcessor::whenAllHaveEnded(process, [relay = relay_] {
+    std::scoped_lock lock(relay->mutex);
+    relay->isEnding = true;
+    if (relay->end) relay->end({});
   });
 }
 
@@ -96,17 +97,17 @@ std::shared_ptr<void> LocalService::getOrPut(HttpRequest request, Options option
     return others_->getOrPut(std::move(request), options, std::move(handler));
 
   {
-    std::scoped_lock lock(door_->mutex);
-    if (!std::exchange(door_->hasThread, true))
-      door_->process.use<Threads>().start("cloud service", [door = door_] { door->begin(); });
+    std::scoped_lock lock(relay_->mutex);
+    if (!std::exchange(relay_->hasThread, true))
+      relay_->process.use<Threads>().start("cloud service", [relay = relay_] { relay->begin(); });
   }
   auto wanted = std::make_shared<std::function<void(Event)>>(std::move(handler));
-  door_->serve(std::move(request), [options, weak = std::weak_ptr(wanted)](HttpResponse response) {
-    auto tell = weak.lock();
-    if (!tell) return;
+  relay_->serve(std::move(request), [options, weak = std::weak_ptr(wanted)](HttpResponse response) {
+    auto report = weak.lock();
+    if (!report) return;
     size_t size = response.body.view().size();
-    if (options.wantDownloadProgress) (*tell)(Progress{size, size});
-    (*tell)(std::move(response));
+    if (options.wantDownloadProgress) (*report)(Progress{size, size});
+    (*report)(std::move(response));
   });
   return wanted;
 }

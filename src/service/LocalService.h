@@ -21,9 +21,9 @@ class LocalService final : public HxHttpClientImp_native {
                                  std::function<void(Event)> handler) override;
 
  private:
-  struct Door;
+  struct Relay;
   const std::shared_ptr<HxHttpClientImp_native> others_;
-  const std::shared_ptr<Door> door_;  // shared with the service's thread
+  const std::shared_ptr<Relay> relay_;  // shared with the service's thread
 };
 
 }  // namespace talvo::cloud

@@ -29,7 +29,7 @@ struct Service::Parts {
         albums(documents, routes),
         sharing(accounts, catalogs, documents, routes) {}
 
-  HttpResponse carryOut(Exchange& exchange) {
+  HttpResponse dispatch(Exchange& exchange) {
     if (exchange.path.starts_with("/v1.0/")) exchange.user = userOf(exchange);
     const Routes::Route& route = routes.find(exchange);
     // The address of a comment in a space doesn't contain the catalog.
@@ -73,14 +73,14 @@ struct Service::Parts {
 
 Service::Service(const Options& options)
     : client_(options.clients.empty() ? "" : options.clients[0].id),
-      remembers_(options.remembers),
+      recordedRequests_(options.recordedRequests),
       parts_(std::make_unique<Parts>(options)) {
   HxCloseSupport::mustCloseAtThreadTermination(this);
 }
 
 Service::~Service() = default;
 
-void Service::moveTo(const std::string& url) {
+void Service::setUrl(const std::string& url) {
   parts_->url = url;
   parts_->identityUrl = url + "/identity";
 }
@@ -91,7 +91,7 @@ HttpResponse Service::answer(const HttpRequest& request) {
   if (!parts_) return emptyAnswer(503);
   try {
     Exchange exchange(request);
-    HttpResponse response = parts_->storage.change([&] { return parts_->carryOut(exchange); });
+    HttpResponse response = parts_->storage.change([&] { return parts_->dispatch(exchange); });
     if (request.method == "HEAD") response.body = {};
     return response;
   } catch (const Refusal& refusal) {
@@ -110,10 +110,10 @@ HttpResponse Service::answer(const HttpRequest& request) {
 void Service::serve(const HttpRequest& request, const HttpAnswer& answer) {
   std::string path = NyUri(request.url).rawPath;
   Fault fault = faults_.next(request.method, path).value_or(Fault());
-  if (fault.losesRequest) return note(request, path, 0);
+  if (fault.losesRequest) return record(request, path, 0);
   HttpResponse response = fault.answer ? *fault.answer : this->answer(request);
   if (fault.spoil) fault.spoil(response);
-  note(request, path, response.status);
+  record(request, path, response.status);
   if (fault.losesAnswer) return;
   if (fault.delay == 0) return answer(std::move(response));
   HxTimer::afterDelayDo(fault.delay, [answer, response] { answer(response); });
@@ -134,18 +134,18 @@ HttpHandler Service::handler() {
 
 // For tests.
 
-void Service::note(const HttpRequest& request, std::string_view path, int status) {
+void Service::record(const HttpRequest& request, std::string_view path, int status) {
   constexpr size_t kLargestBody = 4096;
   bool isPlain = path.starts_with("/v1.0/catalogs");
-  HttpRequest noted{.method = request.method,
-                    .url = isPlain ? request.url : std::string(path),
-                    .headers = {},
-                    .body = {}};
+  HttpRequest recorded{.method = request.method,
+                       .url = isPlain ? request.url : std::string(path),
+                       .headers = {},
+                       .body = {}};
   for (auto& [name, value] : request.headers)
-    if (strcasecmp(name.c_str(), "Authorization") != 0) noted.headers.add(name, value);
-  if (isPlain && request.body.view().size() <= kLargestBody) noted.body = request.body;
-  served_.push_back({std::move(noted), status});
-  if (served_.size() > remembers_) served_.pop_front();
+    if (strcasecmp(name.c_str(), "Authorization") != 0) recorded.headers.add(name, value);
+  if (isPlain && request.body.view().size() <= kLargestBody) recorded.body = request.body;
+  served_.push_back({std::move(recorded), status});
+  if (served_.size() > recordedRequests_) served_.pop_front();
 }
 
 HttpRequest User::request(std::string method, std::string url, std::string body,

@@ -67,12 +67,12 @@ class Service final : public Closeable {
     size_t pageSize = 100;
     Accounts::Options accounts = {};
     /// How many requests `served` remembers.
-    size_t remembers = 10'000;
+    size_t recordedRequests = 10'000;
   };
   explicit Service(const Options& options);
   /// Changes the address at which clients reach the service. People then sign in below this
   /// address.
-  void moveTo(const std::string& url);
+  void setUrl(const std::string& url);
   ~Service() override;
   std::string_view className() const noexcept override { return "cloud::Service"; }
 
@@ -113,10 +113,10 @@ class Service final : public Closeable {
 
  private:
   struct Parts;
-  void note(const HttpRequest& request, std::string_view path, int status);
+  void record(const HttpRequest& request, std::string_view path, int status);
 
   const std::string client_;  // for `signUp`
-  const size_t remembers_;
+  const size_t recordedRequests_;
   std::unique_ptr<Parts> parts_;
   Faults faults_;
   std::deque<Served> served_;

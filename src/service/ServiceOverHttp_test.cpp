@@ -29,15 +29,15 @@ struct RealService {
 };
 
 /// Serves the folder, and reports the server's port.
-void serve(const std::string& folder, const KilledProcess::Tell& tell) {
+void serve(const std::string& folder, const KilledProcess::Send& send) {
   RealService real(folder);
   HttpServer server(0, real.service->handler());
-  tell(server.port());
+  send(server.port());
   real.loop.run();
 }
 
 /// Sends photos from number `first` on until one isn't confirmed. Reports those that were.
-void sendPhotos(PhotoSender sender, int64_t port, int first, const KilledProcess::Tell& tell) {
+void sendPhotos(PhotoSender sender, int64_t port, int first, const KilledProcess::Send& send) {
   CurlHttp http(std::make_shared<LinuxFiles>(""), "/tmp");
   auto ask = [&](HttpRequest request) {
     request.url = "http://127.0.0.1:" + std::to_string(port) + request.url;
@@ -48,7 +48,7 @@ void sendPhotos(PhotoSender sender, int64_t port, int first, const KilledProcess
     });
     return answer.get_future().get();
   };
-  for (int n = first; sender.send(ask, n); n++) tell(n);
+  for (int n = first; sender.send(ask, n); n++) send(n);
 }
 
 TEST(ServiceOverHttpTest, KeepsWhatItConfirmedWhenItIsKilledUnderLoad) {
@@ -62,18 +62,18 @@ TEST(ServiceOverHttpTest, KeepsWhatItConfirmedWhenItIsKilledUnderLoad) {
     real.service->answer(sender.user.request("PUT", sender.catalog, R"({"name":"Norway"})"));
   }
   for (int round = 0; round < kRounds; round++) {
-    KilledProcess server([&](const auto& tell) { serve(folder, tell); });
-    int64_t port = server.hear().value();
+    KilledProcess server([&](const auto& send) { serve(folder, send); });
+    int64_t port = server.receive().value();
     std::vector<KilledProcess> clients;
     for (int i = 0; i < kClients; i++) {
       int first = (round * kClients + i) * kPhotos + 1;
-      clients.emplace_back([&](const auto& tell) { sendPhotos(sender, port, first, tell); });
+      clients.emplace_back([&](const auto& send) { sendPhotos(sender, port, first, send); });
     }
     for (int heard = 0; heard < round; heard++)
-      sender.confirmed.insert(static_cast<int>(clients[heard % kClients].hear().value()));
+      sender.confirmed.insert(static_cast<int>(clients[heard % kClients].receive().value()));
     server.kill();
     for (KilledProcess& client : clients)
-      while (auto number = client.hear()) sender.confirmed.insert(static_cast<int>(*number));
+      while (auto number = client.receive()) sender.confirmed.insert(static_cast<int>(*number));
 
     RealService real(folder);
     ASSERT_NO_FATAL_FAILURE(sender.check([&](const HttpRequest& request) {

@@ -256,9 +256,9 @@ TEST_F(ServiceTest, KeepsWhatItConfirmedWhenItIsKilled) {
   service->close();
   int photo = 0;
   for (size_t round = 0; round < 25; round++) {
-    for (int64_t n : toldUntilKilled(1 + round % 7, [&](const auto& tell) {
+    for (int64_t n : receiveUntilKilled(1 + round % 7, [&](const auto& send) {
            start();
-           while (sender.send(ask, ++photo)) tell(photo);
+           while (sender.send(ask, ++photo)) send(photo);
          }))
       sender.confirmed.insert(static_cast<int>(n));
     photo = *sender.confirmed.rbegin() + 1;  // its next one may be there in part

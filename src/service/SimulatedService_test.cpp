@@ -52,7 +52,7 @@ TEST_F(SimulatedServiceTest, SpoilsWhatATestWantsSpoilt) {
   EXPECT_EQ(ask("GET", kCatalog + "/users"), "200");
   EXPECT_GT(world.now() - begun, 8);
   EXPECT_EQ(ask("GET", kCatalog + "/users"), "429");
-  faults.takeBack(busy);
+  faults.remove(busy);
   EXPECT_EQ(ask("GET", kCatalog + "/users"), "200");
 
   std::vector<std::string> served;

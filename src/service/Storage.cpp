@@ -75,10 +75,10 @@ Storage::Storage(const std::string& folder)
     : files_(Universe::current().process().use<Files>()),
       folder_(madeFolder(folder)),
       database_(make<LkDatabase>(folder + "/service.db", schema(), /*noStatistics=*/true)) {
-  // If the service was killed, files that the last change gave up may still exist.
+  // If the service was killed, files that the last change had to delete may still exist.
   Table files = database_->gatherArrayOfArray("SELECT file FROM givenUp");
-  for (const Value& row : files.items()) givenUp_.insert(row.table()[1].toText());
-  deleteGivenUp();
+  for (const Value& row : files.items()) toDelete_.insert(row.table()[1].toText());
+  deleteUnreferenced();
 }
 
 std::string Storage::nextTime() {
@@ -103,22 +103,22 @@ std::string Storage::write(const std::vector<SharedBytes>& pieces) {
     digest.update(piece.view());
   }
   std::string name = digest.digest().hex;
-  giveUp(name);  // unless the transaction refers to it
+  deleteLater(name);  // unless the transaction refers to it
   draft->sync();
   draft->publish(pathOf(name));  // a file with the same bytes may exist
   files_.syncFolder(folder_);
   return name;
 }
 
-std::string Storage::keep(std::string_view bytes) { return write({SharedBytes(bytes, nullptr)}); }
+std::string Storage::store(std::string_view bytes) { return write({SharedBytes(bytes, nullptr)}); }
 
 SharedBytes Storage::open(const std::string& name) { return files_.map(pathOf(name)); }
 
-Storage::Part Storage::keepPart(const std::string& upload, std::string_view bytes) {
+Storage::Part Storage::appendPart(const std::string& upload, std::string_view bytes) {
   // If this fails, the contents of the file are unknown, and the next part starts another file.
   auto known = growing_.extract(upload);
   Growing growing = known ? std::move(known.mapped()) : Growing();
-  giveUp(growing.file);  // unless the transaction refers to it
+  deleteLater(growing.file);  // unless the transaction refers to it
   auto file = files_.openToAppend(pathOf(growing.file));
   file->write(bytes);
   file->sync();
@@ -145,7 +145,7 @@ std::string Storage::join(const std::string& upload, const std::vector<Part>& pa
     });
     if (isInOrder && end == size) {
       const std::string name = digest.digest().hex;
-      giveUp(name);  // unless the transaction refers to it
+      deleteLater(name);  // unless the transaction refers to it
       try {
         files_.addName(pathOf(file), pathOf(name));  // it may exist with the same bytes
         files_.syncFolder(folder_);
@@ -169,19 +169,19 @@ void Storage::deleteBinaries(std::string_view catalog, std::optional<std::string
       "SELECT file FROM binaries" + theirs +
           " UNION SELECT file FROM uploadedParts WHERE upload IN " + uploads,
       ids);
-  for (const Value& row : files.items()) giveUp(row.table()[1].toText());
+  for (const Value& row : files.items()) deleteLater(row.table()[1].toText());
   database_->exec("DELETE FROM uploadedParts WHERE upload IN " + uploads, ids);
   for (const char* table : {"uploads", "binaries", "revisions"})
     database_->exec("DELETE FROM " + std::string(table) + theirs, ids);
 }
 
-void Storage::giveUp(const std::string& name) {
-  if (givenUp_.empty()) database_->exec("DELETE FROM givenUp");
-  givenUp_.insert(name);
+void Storage::deleteLater(const std::string& name) {
+  if (toDelete_.empty()) database_->exec("DELETE FROM givenUp");
+  toDelete_.insert(name);
   database_->exec("INSERT OR IGNORE INTO givenUp VALUES( ? )", name);
 }
 
-bool Storage::isSpokenOf(const std::string& name) {
+bool Storage::isReferenced(const std::string& name) {
   return database_
       ->exec(
           "SELECT 1 FROM binaries WHERE file = ?1 UNION ALL "
@@ -190,10 +190,10 @@ bool Storage::isSpokenOf(const std::string& name) {
       .has_value();
 }
 
-void Storage::deleteGivenUp() noexcept {
-  std::erase_if(givenUp_, [this](const std::string& name) {
+void Storage::deleteUnreferenced() noexcept {
+  std::erase_if(toDelete_, [this](const std::string& name) {
     try {
-      if (isSpokenOf(name)) return true;
+      if (isReferenced(name)) return true;
       std::erase_if(growing_, [&](const auto& each) { return each.second.file == name; });
       files_.remove(pathOf(name));
       return true;

@@ -6,9 +6,9 @@
 // complete, and only then does the database refer to it. The parts of an upload are added to a file
 // with another name.
 //
-// A file is deleted only after a change has given it up, and if nothing else refers to it. Files
-// that the database doesn't know at all are left alone. So the photos aren't lost even if the
-// database is.
+// A file is deleted only after a change has asked for that, and if nothing refers to it. Files that
+// the database doesn't know at all are left alone. So the photos aren't lost even if the database
+// is.
 
 #include <map>
 #include <set>
@@ -30,12 +30,12 @@ class Storage {
   LkDatabase& database() noexcept { return *database_; }
 
   /// Runs the work in a transaction, which is rolled back if the work throws. Then deletes the
-  /// files that were given up.
+  /// files that it has passed to `deleteLater`.
   template <class F>
   auto change(F&& work) {
     struct Sweep {
       Storage& storage;
-      ~Sweep() { storage.deleteGivenUp(); }
+      ~Sweep() { storage.deleteUnreferenced(); }
     } sweep{*this};
     return database_->withTransactionDo(work);
   }
@@ -48,7 +48,7 @@ class Storage {
 
   /// Stores bytes in a file and returns its name. Call this in the transaction that refers to the
   /// file.
-  std::string keep(std::string_view bytes);
+  std::string store(std::string_view bytes);
   SharedBytes open(const std::string& name);
 
   /// One part of an upload: the file that contains it, and its position there.
@@ -58,19 +58,19 @@ class Storage {
     uint64_t size;
   };
   /// Adds bytes to the file of their upload. Call this in the transaction that refers to the part.
-  Part keepPart(const std::string& upload, std::string_view bytes);
+  Part appendPart(const std::string& upload, std::string_view bytes);
   SharedBytes open(const Part& part);
-  /// Joins the parts of an upload in this order, and returns the name of the file as `keep` does.
+  /// Joins the parts of an upload in this order, and returns the name of the file as `store` does.
   /// Nothing is copied if the parts arrived in this order, each once, and the service hasn't been
   /// restarted since the first.
   std::string join(const std::string& upload, const std::vector<Part>& parts);
 
-  /// Gives up all files of an asset, and those of its unfinished uploads. Without an asset, gives
-  /// up those of the whole catalog.
+  /// Deletes all files of an asset, and those of its unfinished uploads. Without an asset, deletes
+  /// those of the whole catalog.
   void deleteBinaries(std::string_view catalog, std::optional<std::string_view> asset = {});
   /// Makes sure that a file is deleted after the transaction, unless the database still refers to
   /// it then.
-  void giveUp(const std::string& name);
+  void deleteLater(const std::string& name);
 
  private:
   /// A file to which the parts of an upload are added, and the digest of its contents.
@@ -81,13 +81,13 @@ class Storage {
   };
   std::string pathOf(const std::string& name) const { return folder_ + "/" + name; }
   std::string write(const std::vector<SharedBytes>& pieces);
-  bool isSpokenOf(const std::string& name);
-  void deleteGivenUp() noexcept;
+  bool isReferenced(const std::string& name);
+  void deleteUnreferenced() noexcept;
 
   Files& files_;
   std::string folder_;
   Ref<LkDatabase> database_;
-  std::set<std::string> givenUp_;           // files to delete; the database has the list too
+  std::set<std::string> toDelete_;          // files to delete; the database has the list too
   std::map<std::string, Growing> growing_;  // by upload; only those since the last start
 };
 

@@ -24,7 +24,7 @@ Uploads::Uploads(Storage& storage, Binaries& binaries, const std::string& url, R
   routes.add(Access::member, "PUT " + parts, this, &Uploads::start);
   routes.add(Access::member, "PUT " + parts + "/{upload}/{number}", this, &Uploads::putPart);
   routes.add(Access::member, "POST " + parts + "/{upload}", this, &Uploads::finish);
-  routes.add(Access::member, "DELETE " + parts + "/{upload}", this, &Uploads::giveUp);
+  routes.add(Access::member, "DELETE " + parts + "/{upload}", this, &Uploads::cancel);
 }
 
 HttpResponse Uploads::start(const Exchange& exchange) {
@@ -65,8 +65,8 @@ HttpResponse Uploads::putPart(const Exchange& exchange) {
   const std::string_view bytes = exchange.request.body.view();
   auto part = partOf(upload, number);
   if (!part || storage_.open(*part).view() != bytes) {
-    if (part) storage_.giveUp(part->file);
-    part = storage_.keepPart(upload, bytes);
+    if (part) storage_.deleteLater(part->file);
+    part = storage_.appendPart(upload, bytes);
     storage_.database().exec("INSERT OR REPLACE INTO uploadedParts VALUES( ?, ?, ?, ?, ? )", upload,
                              number, part->file, part->start, part->size);
   }
@@ -98,7 +98,7 @@ HttpResponse Uploads::finish(const Exchange& exchange) {
   return response;
 }
 
-HttpResponse Uploads::giveUp(const Exchange& exchange) {
+HttpResponse Uploads::cancel(const Exchange& exchange) {
   uploadOf(exchange);
   deleteParts(exchange.id("upload"));
   storage_.database().exec("DELETE FROM uploads WHERE id = ?", exchange.id("upload"));
@@ -108,7 +108,7 @@ HttpResponse Uploads::giveUp(const Exchange& exchange) {
 void Uploads::deleteParts(const std::string& upload) {
   Table files = storage_.database().gatherArrayOfArray(
       "DELETE FROM uploadedParts WHERE upload = ? RETURNING file", upload);
-  for (const Value& row : files.items()) storage_.giveUp(row.table()[1].toText());
+  for (const Value& row : files.items()) storage_.deleteLater(row.table()[1].toText());
 }
 
 }  // namespace talvo::cloud

@@ -15,7 +15,7 @@ class Uploads {
   HttpResponse start(const Exchange& exchange);
   HttpResponse putPart(const Exchange& exchange);
   HttpResponse finish(const Exchange& exchange);
-  HttpResponse giveUp(const Exchange& exchange);
+  HttpResponse cancel(const Exchange& exchange);
   /// Returns the database row of the upload that a request is about. Raises a Refusal if there is
   /// none.
   Table uploadOf(const Exchange& exchange);

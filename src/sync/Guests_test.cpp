@@ -174,7 +174,7 @@ TEST_F(GuestsTest, LeaveWhatOthersAddBeforeTheServiceAnswers) {
   const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});
   const std::string photo = tablet.import("2012-05-02T08:07:06");
   settle();
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle();
   EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isTable());
 }

@@ -81,7 +81,7 @@ TEST_F(OriginalsTest, LostOnesGoOutOnceTheirPhotoIsImportedAgain) {
   import();
   settle();
   phone.in([&] { EXPECT_TRUE(LkFileUtils::remove(pathNow()).isData()); });
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_EQ(statusNow(), "lost");
 
@@ -97,7 +97,7 @@ TEST_F(OriginalsTest, GoOutWhenTheirPhotoIsImportedAgainBeforeTheyAreMissed) {
   settle();
   phone.in([&] { EXPECT_TRUE(LkFileUtils::remove(pathNow()).isData()); });
   import();
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_EQ(masterOnService(), sha256);
 }
@@ -111,7 +111,7 @@ TEST_F(OriginalsTest, AreTakenFromWhoeverHasThemWhileTheServiceDoesnt) {
   // The phone is gone, and Ann has deleted the photo from the card, since the tablet has it.
   phone.in([] { ZuAccountService::setCurrentUser({}); });
   import(tablet);
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_EQ(masterOnService(), sha256);
   EXPECT_TRUE(isShown(tablet));
@@ -125,7 +125,7 @@ TEST_F(OriginalsTest, GivePicturesAnewThatNobodyHas) {
   settle();
   EXPECT_FALSE(isShown(tablet));
   losesOnPhone("");  // the documents, too
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_TRUE(isShown(phone));
   EXPECT_TRUE(isShown(tablet));
@@ -139,7 +139,7 @@ TEST_F(OriginalsTest, GivePicturesAnewThatAreLostBeforeTheyAreSent) {
   import();
   settle();
   losesOnPhone("previewCache");
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_TRUE(isShown(tablet));
   EXPECT_FALSE(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "files",
@@ -182,7 +182,7 @@ TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {
   EXPECT_EQ(purge(), "data, true");
   settle();
   EXPECT_EQ(pathNow(), path) << "the only copy";
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   EXPECT_EQ(masterOnService(), sha256);
   EXPECT_EQ(purge(), "data, true");
@@ -225,7 +225,7 @@ TEST_F(OriginalsTest, GoOutAgainWhenTheServiceHasLostThem) {
   purge();
   settle();
   EXPECT_TRUE(phone.process->disk().attributes(pathNow())) << "the only copy";
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(1000);
   purge();
   settle();

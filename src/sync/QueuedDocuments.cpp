@@ -12,7 +12,7 @@ Promise<Rows> QueuedDocuments::rowsP(Context context, std::string sql, Values ar
   Rows rows = co_await index->queryP(sql, arguments, postponed.ids(without));
   if (rows.empty() && !postponed.empty() && without == Postponed::Which::all)
     rows = co_await index->queryP(sql, arguments, postponed.ids(Postponed::Which::pausing));
-  if (!rows.empty()) HxZuDownloadTask::forgetNextPage();
+  if (!rows.empty()) HxZuDownloadTask::discardNextPage();
   co_return rows;
 }
 

@@ -103,7 +103,7 @@ TEST_P(SyncThreadsTest, BringsAnAlbumToTheOtherDevice) {
   const cloud::User ann = service->signUp("ann@example.com");
   service->answer(ann.request("PUT", "/v1.0/catalogs/" + kCatalog, R"({"name":"Norway"})"));
   HttpServer server(0, service->handler());
-  service->moveTo(server.url());
+  service->setUrl(server.url());
 
   std::atomic<int> running = 2;
   std::thread phone([&] {

@@ -664,7 +664,7 @@ TEST_F(ZuCentralSyncAgentTest, GivesUpALookWithItsPictures) {
                                             ZuCatConflicts::ResolveWith::server);
   });
   tablet.dataOf([&] { return HxZuRenditionServer::of(*tablet.catalog).prepareForCopyP(photo); });
-  cloud.faults().takeBack(fault);
+  cloud.faults().remove(fault);
   settle(300);
   expectLook("phone's");
 }

@@ -17,8 +17,8 @@ namespace talvo {
 /// the process. Only use this in a process that has no other threads.
 class KilledProcess {
  public:
-  using Tell = std::function<void(int64_t number)>;
-  explicit KilledProcess(const std::function<void(const Tell& tell)>& work) {
+  using Send = std::function<void(int64_t number)>;
+  explicit KilledProcess(const std::function<void(const Send& send)>& work) {
     int ends[2];
     if (pipe(ends) != 0) abort();
     process_ = fork();
@@ -40,7 +40,7 @@ class KilledProcess {
   }
 
   /// Waits for the next number. Returns std::nullopt if the process has ended and sent no more.
-  std::optional<int64_t> hear() {
+  std::optional<int64_t> receive() {
     int64_t number = 0;
     return read(end_, &number, sizeof number) == sizeof number ? std::optional(number)
                                                                : std::nullopt;
@@ -58,15 +58,15 @@ class KilledProcess {
 
 /// Runs a function that never ends in a separate process, and kills the process after it has sent
 /// `count` numbers. Returns all numbers that it has sent.
-inline std::vector<int64_t> toldUntilKilled(
-    size_t count, const std::function<void(const KilledProcess::Tell& tell)>& work) {
+inline std::vector<int64_t> receiveUntilKilled(
+    size_t count, const std::function<void(const KilledProcess::Send& send)>& work) {
   KilledProcess process(work);
-  std::vector<int64_t> told;
-  while (auto number = process.hear()) {
-    told.push_back(*number);
-    if (told.size() == count) process.kill();
+  std::vector<int64_t> received;
+  while (auto number = process.receive()) {
+    received.push_back(*number);
+    if (received.size() == count) process.kill();
   }
-  return told;
+  return received;
 }
 
 }  // namespace talvo

@@ -11,10 +11,10 @@
 namespace talvo {
 
 struct OwnFolder {
-  /// `place` must end in six X, which are replaced by random characters.
-  explicit OwnFolder(std::string place = "bench-XXXXXX") {
-    if (!mkdtemp(place.data())) throw std::system_error(errno, std::generic_category(), place);
-    path = std::filesystem::absolute(place);
+  /// `pattern` must end in six X, which are replaced by random characters.
+  explicit OwnFolder(std::string pattern = "bench-XXXXXX") {
+    if (!mkdtemp(pattern.data())) throw std::system_error(errno, std::generic_category(), pattern);
+    path = std::filesystem::absolute(pattern);
   }
   ~OwnFolder() { std::filesystem::remove_all(path); }
   OwnFolder(const OwnFolder&) = delete;

@@ -6,7 +6,7 @@
 
 namespace talvo {
 
-std::optional<std::string> AppFolders::placeIn(const char* folder, const std::string& path) {
+std::optional<std::string> AppFolders::relativePathIn(const char* folder, const std::string& path) {
   const std::string root = LkPathUtils::getStandardFilePath(folder) + "/";
   return path.starts_with(root) ? std::optional(path.substr(root.size())) : std::nullopt;
 }
@@ -54,12 +54,13 @@ Promise<std::string> AppFolders::writeP(HxIndexStore& index, Promise<std::string
 
 Running<void> AppFolders::moveP(HxIndexStore& index, std::string path, const char* from,
                                 const char* to,
-                                std::function<Promise<void>(const std::string& path)> noteP) {
-  const auto place = placeIn(from, path);
-  if (!place) co_return co_await noteP(path);
-  const std::string target = LkPathUtils::child(LkPathUtils::getStandardFilePath(to), *place);
+                                std::function<Promise<void>(const std::string& path)> recordP) {
+  const auto relativePath = relativePathIn(from, path);
+  if (!relativePath) co_return co_await recordP(path);
+  const std::string target =
+      LkPathUtils::child(LkPathUtils::getStandardFilePath(to), *relativePath);
   co_await LkFileUtils::mkdir(LkPathUtils::parent(target));
-  co_await noteP(co_await writeP(index, freePathP(index, target), [&](const std::string& free) {
+  co_await recordP(co_await writeP(index, freePathP(index, target), [&](const std::string& free) {
     return LkFileUtils::addUniqueName(path, free);
   }));
   (void)LkFileUtils::remove(path);

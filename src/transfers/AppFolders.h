@@ -13,7 +13,7 @@ namespace talvo::AppFolders {
 
 /// Returns the part of a path behind a standard folder (util/LkPathUtils.h); std::nullopt if the
 /// path isn't in that folder.
-std::optional<std::string> placeIn(const char* folder, const std::string& path);
+std::optional<std::string> relativePathIn(const char* folder, const std::string& path);
 
 /// Returns a path for a new original, similar to the given one. No file has this path, and no photo
 /// names it: a photo whose file is lost may still name its path, and would take another photo's
@@ -25,11 +25,11 @@ Running<std::string> freePathP(HxIndexStore& index, std::string path);
 Promise<std::string> writeP(HxIndexStore& index, Promise<std::string> freePath,
                             std::function<Outcome(const std::string& path)> write);
 
-/// Moves a file from one standard folder to another. The file gets its new name first. Then `noteP`
-/// has to write the new path into the photo's document, and only after that is the old name
-/// removed. So the photo has its file whenever the app is killed. A file outside the folder `from`
-/// stays where it is, and `noteP` gets its old path.
+/// Moves a file from one standard folder to another. The file gets its new name first. Then
+/// `recordP` has to write the new path into the photo's document, and only after that is the
+/// old name removed. So the photo has its file whenever the app is killed. A file outside the
+/// folder `from` stays where it is, and `recordP` gets its old path.
 Running<void> moveP(HxIndexStore& index, std::string path, const char* from, const char* to,
-                    std::function<Promise<void>(const std::string& path)> noteP);
+                    std::function<Promise<void>(const std::string& path)> recordP);
 
 }  // namespace talvo::AppFolders

@@ -22,8 +22,8 @@ using LkTableUtils::derefOpt;
 using ZuCatalogUrls::checkForRelativeUrlAndAppendBase;
 
 // How many seconds a catalog and a page that was fetched in advance are used.
-constexpr double kRootStaysGood = 5;
-constexpr double kNextPageStaysGood = 5;
+constexpr double kRootLifetime = 5;
+constexpr double kNextPageLifetime = 5;
 
 // The names under which the catalog's store keeps its position in the feed.
 constexpr const char* kTimestamp = "zuCentralTimestamp";
@@ -40,9 +40,9 @@ class Fetch final : public Closeable {
   std::string_view className() const noexcept override { return "Fetch"; }
   /// Returns whether this request is for the given URL and user, and not so old that the page may
   /// have changed since.
-  bool brings(std::string_view address, const ZuUser& reader) const {
+  bool isFor(std::string_view address, const ZuUser& reader) const {
     return url == address && user.get() == &reader &&
-           Universe::current().age() - begun < kNextPageStaysGood;
+           Universe::current().age() - begun < kNextPageLifetime;
   }
 
   const Ref<ZuUser> user;
@@ -206,7 +206,7 @@ class Pass final : public Object {
 
   Promise<bool, int> runP() {
     const Outcome outcome = co_await settled(readP());
-    if (outcome.isError()) takeFailure(outcome);
+    if (outcome.isError()) reportFailure(outcome);
     co_return outcome;
   }
 
@@ -223,16 +223,16 @@ class Pass final : public Object {
     const auto [body, info] = co_await context_.zuUser->getP(url, {.compositeErrorData = true});
     co_return UpdatesFeed::pageIn(body);
   }
-  void noteGoodAnswer() const {
+  void reportAccess() const {
     context_.existsOnZuB.set(true);
     context_.accessErrorB.set(false);
     context_.serviceAvailableB.set(true);
   }
-  void noteGoodPage() const {
-    noteGoodAnswer();
+  void reportDownload() const {
+    reportAccess();
     context_.hasDownloadedSuccessfullyB.set(true);
   }
-  Promise<void> rememberP(const char* key, const Value& value) {
+  Promise<void> setStateP(const char* key, const Value& value) {
     return context_.docStore->setLocalStateP(key, value);
   }
 
@@ -246,14 +246,14 @@ class Pass final : public Object {
     return roots[url] = fetchRootP()->observeP([url](const Outcome& outcome) {
       auto forget = [url] { Downloads::current().roots.erase(url); };
       if (!outcome.isData()) return forget();
-      HxTimer::afterDelayDo(kRootStaysGood, forget);
+      HxTimer::afterDelayDo(kRootLifetime, forget);
     });
   }
 
   Promise<Table> fetchRootP() {
     const Table catalog = co_await getP(context_.catalogUrl);
     if (catalog.empty()) co_return catalog;
-    noteGoodAnswer();
+    reportAccess();
     const Table users = co_await getP(context_.catalogUrl + "/users");
     if (users.empty()) co_return catalog;
     if (users.length() == 0) {
@@ -279,11 +279,11 @@ class Pass final : public Object {
     const std::string feedSince = reached.isText() ? sinceIn(std::string(reached.text())) : "";
     const std::string since = sinceIn(url);
     if (feedSince.empty() || (!since.empty() && feedSince < since))
-      co_return co_await rememberP(backfill.key, "done");
+      co_return co_await setStateP(backfill.key, "done");
 
     const Table page = co_await getP(url);
     if (page.empty()) co_return;
-    noteGoodPage();
+    reportDownload();
     Table entries;
     for (const Value& entry : page[backfill.array].tableOrEmpty().items())
       if (backfill.array != std::string_view("updates") || derefOpt(entry, "type") == backfill.type)
@@ -291,39 +291,39 @@ class Pass final : public Object {
     co_await make<Receiver>(context_)->receiveP(entries, backfill.type);
     Value next = derefOpt(page, "links", "next", "href");
     if (!next.isText() || next == link) next = "done";
-    co_await rememberP(backfill.key, next);
+    co_await setStateP(backfill.key, next);
   }
 
   // The feed.
 
   Promise<bool, int> updatesP() {
-    const Value timestamp = co_await markP(kTimestamp);
-    Value link = co_await markP(kNextLink);
+    const Value timestamp = co_await readMarkP(kTimestamp);
+    Value link = co_await readMarkP(kNextLink);
     // A link from before the service has moved is useless.
     if (link.isText() && originOf(link.text()) != originOf(context_.catalogUrl)) link = {};
     if (timestamp.isAbsent() && link.isAbsent()) {
       capture_->set("flaggedForInitialSync", true);
-      co_await rememberP(kIsInitialSync, true);
+      co_await setStateP(kIsInitialSync, true);
     }
     std::string url = context_.catalogUrl + "/updates";
     if (timestamp.isText()) url += "?updated_since=" + std::string(timestamp.text());
     if (link.isText()) url = link.text();
     log_.info("HTTP GET %s", url);
-    const Ref<Fetch> fetch = takeFetch(url);
+    const Ref<Fetch> fetch = fetchFor(url);
     const ServiceAnswer answer = co_await settled(fetch->page);
     if (link.isText() && UpdatesFeed::isRefused(answer)) {
       log_.warn("The service refuses the link to the next updates; those since %s follow",
                 timestamp);
-      co_await rememberP(kNextLink, {});
+      co_await setStateP(kNextLink, {});
       co_return updatesP();
     }
     const auto [body, info] = co_await fetch->page;
     const Table page = UpdatesFeed::pageIn(body);
     if (page.empty()) co_return {false, 0};
 
-    noteGoodPage();
+    reportDownload();
     const Table updates = page["updates"].tableOrEmpty();
-    if (updates.length() == 0) co_await rememberP(kIsInitialSync, false);
+    if (updates.length() == 0) co_await setStateP(kIsInitialSync, false);
     co_await make<Receiver>(context_)->receiveP(updates, "");
     UpdatesFeed::addToHistory(updates);
     const Value href = derefOpt(page, "links", "next", "href");
@@ -333,12 +333,12 @@ class Pass final : public Object {
     const int count = static_cast<int>(updates.length());
     if (count > 0 && !next.empty())
       Downloads::current().prefetched = make<Fetch>(context_.zuUser, next);
-    co_await rememberMarksP(page["last_updated"], next);
+    co_await storePositionP(page["last_updated"], next);
     co_return {count > 0, count};
   }
 
   /// Returns one mark of the position in the feed: a time, or the URL of the next page.
-  Promise<Value> markP(const char* key) {
+  Promise<Value> readMarkP(const char* key) {
     const Outcome state = co_await settled(context_.docStore->localStateP(key));
     const Value mark = state.isData() ? state[0] : Value();
     capture_->set(key, mark);
@@ -346,22 +346,22 @@ class Pass final : public Object {
   }
   /// Stores the position in the feed. If both marks are there the link is used, so it is written
   /// last.
-  Promise<void> rememberMarksP(Value timestamp, std::string link) {
+  Promise<void> storePositionP(Value timestamp, std::string link) {
     Ref<ErrorCapture> stored = capture_->begin("updateTimestampOrLink");
     if (timestamp.isText()) {
       stored->set(kTimestamp, timestamp);
-      co_await rememberP(kTimestamp, timestamp);
+      co_await setStateP(kTimestamp, timestamp);
     }
     if (link.empty()) co_return;
     stored->set(kNextLink, link);
-    co_await rememberP(kNextLink, link);
+    co_await setStateP(kNextLink, link);
   }
 
   /// Returns the request for this page. It may have been sent in advance.
-  Ref<Fetch> takeFetch(const std::string& url) const {
+  Ref<Fetch> fetchFor(const std::string& url) const {
     Ref<Fetch>& next = Downloads::current().prefetched;
-    if (next && next->brings(url, *context_.zuUser)) return std::exchange(next, nullptr);
-    HxZuDownloadTask::forgetNextPage();
+    if (next && next->isFor(url, *context_.zuUser)) return std::exchange(next, nullptr);
+    HxZuDownloadTask::discardNextPage();
     return make<Fetch>(context_.zuUser, url);
   }
 
@@ -371,7 +371,7 @@ class Pass final : public Object {
         link.text(), base.isText() ? base.text() : ZuCatalogUrls::baseServerUrl());
   }
 
-  void takeFailure(const ServiceAnswer& answer) {
+  void reportFailure(const ServiceAnswer& answer) {
     const Value& data = answer.body();
     capture_->set("data", data.toText());
     capture_->set("headers", answer.info());
@@ -402,7 +402,7 @@ Promise<bool, int> HxZuDownloadTask::downloadLatestFromZuP(const Context& contex
   return make<Pass>(context)->runP();
 }
 
-void HxZuDownloadTask::forgetNextPage() {
+void HxZuDownloadTask::discardNextPage() {
   if (Ref<Fetch> fetch = std::exchange(Downloads::current().prefetched, nullptr)) fetch->close();
 }
 

@@ -44,7 +44,7 @@ Promise<bool, int> downloadLatestFromZuP(const Context& context);
 
 /// Discards the page that was fetched in advance. This is necessary when something is sent: that
 /// page may not contain it yet, and would bring back the old values.
-void forgetNextPage();
+void discardNextPage();
 
 /// Fetches one document, stores it, and returns the response. This is completed even if nobody
 /// keeps the promise. If the document was just sent, `taken` has the fields that the service has

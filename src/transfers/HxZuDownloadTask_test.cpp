@@ -105,7 +105,7 @@ TEST_F(HxZuDownloadTaskTest, ReadsNoPageFromBeforeAPauseOrAnUpload) {
     if (pauses) {
       world.runFor(60);
     } else {
-      HxZuDownloadTask::forgetNextPage();
+      HxZuDownloadTask::discardNextPage();
     }
     passOnce();
     EXPECT_EQ(document("asset", number++)["caption"], "Hello") << (pauses ? "pause" : "upload");

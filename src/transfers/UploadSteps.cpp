@@ -29,9 +29,9 @@ void subtract(Table& payload, const Table& sent) {
   }
 }
 
-Upload::Edit unansweredAt(const Value& place, const Table& payload) {
+Upload::Edit unansweredAt(const Value& position, const Table& payload) {
   Upload::Edit edit;
-  kUnansweredValues.set(edit.overlay, Table{{place, payload}});
+  kUnansweredValues.set(edit.overlay, Table{{position, payload}});
   return edit;
 }
 
@@ -88,7 +88,7 @@ Table Upload::payload() const {
   return payload;
 }
 
-Promise<Value> Upload::noteSendingP(Table payload) const {
+Promise<Value> Upload::recordPendingP(Table payload) const {
   constexpr size_t kMost = 5;
   const Table unanswered = kUnansweredValues.in(localOverlay).value_or(Table());
   const bool isKnown = std::ranges::any_of(unanswered.items(), [&](const Value& sent) {
@@ -96,18 +96,19 @@ Promise<Value> Upload::noteSendingP(Table payload) const {
   });
   if (isKnown) co_return Value();
   // After many failures, the latest record replaces the one before.
-  const size_t place = std::min(unanswered.length() + 1, kMost);
+  const size_t position = std::min(unanswered.length() + 1, kMost);
   // What can't be recorded, as on a full disk, isn't sent: it would come back as another device's
   // edit.
-  co_await applyOverlaysP({unansweredAt(place, {{"_delete", true}}), unansweredAt(place, payload)});
-  co_return Value(place);
+  co_await applyOverlaysP(
+      {unansweredAt(position, {{"_delete", true}}), unansweredAt(position, payload)});
+  co_return Value(position);
 }
 
 HttpResult Upload::sendP(Table payload, std::string body, HttpOptions options) const {
-  const Value note = co_await noteSendingP(payload);
+  const Value position = co_await recordPendingP(payload);
   const ServiceAnswer answer = co_await settled(putP(docUrl, body, options));
-  if (note.isNumber() && answer.isSurelyNotTaken())
-    (void)co_await settled(applyOverlaysP({unansweredAt(note, {{"_delete", true}})}));
+  if (position.isNumber() && answer.isSurelyNotStored())
+    (void)co_await settled(applyOverlaysP({unansweredAt(position, {{"_delete", true}})}));
   co_return Outcome(answer);
 }
 
@@ -124,12 +125,12 @@ Table Upload::withoutNotes(const Table& document) {
   return value;
 }
 
-Promise<void> Upload::restP() { return Promise<void>(HxIdle::onIdleP()); }
+Promise<void> Upload::idleP() { return Promise<void>(HxIdle::onIdleP()); }
 
-Promise<void> Upload::nothingToUploadP() {
+Promise<void> Upload::markUploadedP() {
   LkLogging::log("ZuCentralUploadTask")
       .debug("nothing to upload for %s ID %s", arguments.docType, arguments.docId);
-  if (Document::metadataUploadStatus.in(document) == "uploaded") return restP();
+  if (Document::metadataUploadStatus.in(document) == "uploaded") return idleP();
   nop = false;
   return applyOverlayP({{"_zuMetadataUploadStatus", "uploaded"}});
 }

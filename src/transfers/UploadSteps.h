@@ -50,8 +50,8 @@ class Upload final : public Object {
   /// Records in the document what will be sent next. If the response is lost, the device can
   /// recognise its own edit by this. Returns the position of the record; absent if there was one
   /// already. If this fails, the edits must not be sent.
-  Promise<Value> noteSendingP(Table payload) const;
-  /// Sends the edits of an album or a share, after recording them with `noteSendingP`. The record
+  Promise<Value> recordPendingP(Table payload) const;
+  /// Sends the edits of an album or a share, after recording them with `recordPendingP`. The record
   /// is removed again if the service certainly hasn't received the edits. Otherwise they would
   /// later give way to an older edit of another device.
   HttpResult sendP(Table payload, std::string body, HttpOptions options) const;
@@ -59,10 +59,10 @@ class Upload final : public Object {
   static Table withNulls(const Table& payload);
   /// Returns the part of a document that the service may have: all but the notes.
   static Table withoutNotes(const Table& document);
-  /// Returned by an upload step that had nothing to send.
-  static Promise<void> restP();
+  /// Waits until the thread is idle. For an upload step that has nothing to send.
+  static Promise<void> idleP();
   /// Marks the document as uploaded, for a step that has found no fields to send.
-  Promise<void> nothingToUploadP();
+  Promise<void> markUploadedP();
 
   HttpResult putP(const std::string& url, const Value& data, const HttpOptions& options) const {
     return arguments.zuUser->putP(url, data, options);

@@ -39,11 +39,11 @@ Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 /// Moves a file that the service has too to the caches, where it may be purged. The file stays
 /// where it is while somebody reads it.
 Promise<void> moveToCachesP(const Upload& upload, const std::string& path,
-                            const std::function<Promise<void>(const std::string& path)>& noteP) {
+                            const std::function<Promise<void>(const std::string& path)>& recordP) {
   const auto claim = FileLocks::current().claim(path);
-  if (!claim) return noteP(path);
+  if (!claim) return recordP(path);
   return AppFolders::moveP(*upload.arguments.indexStore, path, "spindaraDocuments",
-                           "spindaraCaches", noteP)
+                           "spindaraCaches", recordP)
       ->observeP([claim](const Outcome&) {});
 }
 
@@ -85,7 +85,7 @@ std::string revisionUrl(const Upload& upload, const std::string& revision) {
 /// Returns the path of a URL, which is how the service's links name it.
 std::string linkPath(const std::string& url) { return NyUri(url).rawPath; }
 
-bool isThere(const std::string& path) { return LkFileUtils::exists(path).has_value(); }
+bool exists(const std::string& path) { return LkFileUtils::exists(path).has_value(); }
 
 Promise<void> updateRenditionP(Upload& upload, const AssetPicture* picture, std::string revision) {
   const auto size = picture->fields.zuUpdateRendition.in(upload.document);
@@ -111,8 +111,8 @@ Promise<void> updateRenditionP(Upload& upload, const AssetPicture* picture, std:
 
 /// Marks a rendition as missing, because the device doesn't have it or the service refuses it. It
 /// must not hold up the other renditions and the original.
-Running<void> giveUpRenditionP(const Upload& upload, const AssetPicture& picture,
-                               const std::string& revision) {
+Running<void> markRenditionMissingP(const Upload& upload, const AssetPicture& picture,
+                                    const std::string& revision) {
   Table mark;
   picture.fields.md5.set(mark, "missing");
   picture.fields.revId.set(mark, revision);
@@ -130,7 +130,7 @@ Promise<void> putRenditionP(Upload& upload, const AssetPicture* picture, std::st
       co_await settled(upload.putP(url, jpeg, {.requestHeaders = binary.headers}));
   if (answer.isError() && answer.httpStatus == 415) {
     log().error("The service doesn't take %s of photo ID %s", name, upload.arguments.docId);
-    co_return co_await giveUpRenditionP(upload, *picture, revision);
+    co_return co_await markRenditionMissingP(upload, *picture, revision);
   }
   const std::string md5(*picture->fields.md5.in(upload.document));
   co_await filter201(answer, name, url, md5);
@@ -177,9 +177,9 @@ Promise<void> makePicturesP(const Upload& upload) {
 Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPicture* picture) {
   const Table& asset = upload.document;
   const auto md5 = picture->fields.md5.in(asset);
-  if (!md5) co_return co_await Upload::restP();
+  if (!md5) co_return co_await Upload::idleP();
   if (!AssetPicture::isLookNew(asset) && !picture->isToBeSent(asset))
-    co_return co_await Upload::restP();
+    co_return co_await Upload::idleP();
   const std::string revision = revisionFor(upload, Kind::rendition);
   const auto jpeg = co_await upload.arguments.docStore->dataCache()->getP(std::string(*md5));
   if (jpeg) {
@@ -189,16 +189,16 @@ Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPict
                upload.arguments.docId);
     const Outcome made = co_await settled(makePicturesP(upload));
     if (made.isData()) co_return;  // they are sent in a later step
-    co_await giveUpRenditionP(upload, *picture, revision);
+    co_await markRenditionMissingP(upload, *picture, revision);
   }
   co_await updateRenditionP(upload, picture, revision);
 }
 
 Promise<void> UploadSteps::uploadAssetProxyP(Upload& upload) {
   const Table& asset = upload.document;
-  if (!AssetPicture::isProxyToBeSent(asset)) co_return co_await Upload::restP();
+  if (!AssetPicture::isProxyToBeSent(asset)) co_return co_await Upload::idleP();
   const std::string path = checkAndCorrectLocalPath(std::string(*proxyFilePath.in(asset)));
-  if (!isThere(path)) {
+  if (!exists(path)) {
     Table missing;
     proxyFilePath.set(missing, "missing");
     co_return co_await upload.applyOverlayP(missing);
@@ -212,9 +212,9 @@ Promise<void> UploadSteps::uploadAssetProxyP(Upload& upload) {
                             .dataFormat = HttpOptions::DataFormat::filePath};
   const ServiceAnswer answer = co_await upload.putP(url, path, options);
   co_await filter201(answer, "proxy", url, path);
-  co_await moveToCachesP(upload, path, [upload = Ref(&upload), url](const std::string& place) {
+  co_await moveToCachesP(upload, path, [upload = Ref(&upload), url](const std::string& newPath) {
     Table overlay;
-    proxyFilePath.set(overlay, place);
+    proxyFilePath.set(overlay, newPath);
     proxyZuUrl.set(overlay, linkPath(url));
     proxyLink.href.set(overlay, linkPath(url));
     return upload->applyOverlayP(overlay);
@@ -242,23 +242,26 @@ Promise<void> copyMasterP(Upload& upload) {
 }
 
 /// Records that the service has the original.
-Promise<void> noteOriginalP(const Upload& upload, const std::string& url, const std::string& path) {
+Promise<void> recordOriginalP(const Upload& upload, const std::string& url,
+                              const std::string& path) {
   RefusedOriginals::current().remove(upload.arguments.docId);
-  auto noteP = [upload = Ref(&upload), url](const std::string& place) {
+  auto recordP = [upload = Ref(&upload), url](const std::string& newPath) {
     Table overlay;
     original.zuUrl.set(overlay, linkPath(url));
     original.missingInZu.remove(overlay);
     original.doNotBackUpFlagSet.set(overlay, true);
-    if (AppFolders::placeIn("spindaraCaches", place)) original.isInCacheFolder.set(overlay, true);
-    originalFilePath.set(overlay, place);
+    if (AppFolders::relativePathIn("spindaraCaches", newPath))
+      original.isInCacheFolder.set(overlay, true);
+    originalFilePath.set(overlay, newPath);
     masterLink.href.set(overlay, linkPath(url));
     masterLink.invalid.remove(overlay);
     if (chunkedUpload.in(upload->document)) chunkedUpload.remove(overlay);
     return upload->applyOverlayP(overlay);
   };
-  if (!LkPrefs::get("DownloadOriginals").isTrue()) return moveToCachesP(upload, path, noteP);
-  if (AppFolders::placeIn("spindaraDocuments", path)) (void)LkFileUtils::setDoNotBackUpFlag(path);
-  return noteP(path);
+  if (!LkPrefs::get("DownloadOriginals").isTrue()) return moveToCachesP(upload, path, recordP);
+  if (AppFolders::relativePathIn("spindaraDocuments", path))
+    (void)LkFileUtils::setDoNotBackUpFlag(path);
+  return recordP(path);
 }
 
 HttpOptions optionsForOriginal(const Table& asset) {
@@ -282,12 +285,12 @@ HttpOptions optionsForOriginal(const Table& asset) {
 Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
   const Table& asset = upload.document;
   const std::string& id = upload.arguments.docId;
-  if (AssetPicture::isOriginalSent(asset)) co_return co_await Upload::restP();
+  if (AssetPicture::isOriginalSent(asset)) co_return co_await Upload::idleP();
   if (copyMasterFrom.in(asset)) co_return co_await copyMasterP(upload);
   const auto stored = originalFilePath.in(asset);
-  if (!stored || stored == "missing") co_return co_await Upload::restP();
+  if (!stored || stored == "missing") co_return co_await Upload::idleP();
   const std::string path = checkAndCorrectLocalPath(std::string(*stored));
-  if (!isThere(path)) {
+  if (!exists(path)) {
     Table missing;
     originalFilePath.set(missing, "missing");
     recoveryEffort.set(missing, "original");
@@ -318,7 +321,7 @@ Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
     if (answer.httpStatus >= 400) refused.add(id);
     co_await filter201(answer, "original", url, path);
   }
-  co_await noteOriginalP(upload, url, path);
+  co_await recordOriginalP(upload, url, path);
 }
 
 }  // namespace talvo

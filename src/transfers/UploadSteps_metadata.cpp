@@ -46,13 +46,13 @@ Promise<void> noFieldsToUploadP(Upload& upload) {
   const bool movesPictures = sendsPictures && !Document::uploadedValues.in(asset);
   if (latest.empty() || latest == devSettingsLastSetAtRev.in(asset) ||
       !(AssetPicture::isLookNew(asset) || movesPictures))
-    return upload.nothingToUploadP();
+    return upload.markUploadedP();
   upload.newRevId = latest;
   // If the look was sent before, better pictures of it stay new until they have arrived.
   if (std::ranges::any_of(AssetPicture::kRenditions, [&](auto* picture) {
         return picture->isNew(asset) && picture->isOfRevision(asset, latest);
       }))
-    return upload.nothingToUploadP();
+    return upload.markUploadedP();
   upload.nop = false;
   std::vector<Upload::Edit> edits;
   attachPictures(upload, latest, edits);
@@ -90,7 +90,7 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   capture.set("metadataPutContent", body);
   LkLogging::log("ZuCentralUploadTask").debug("PUT %s\n%s", url, body);
 
-  co_await upload.noteSendingP(payload);
+  co_await upload.recordPendingP(payload);
   const ServiceAnswer answer = co_await upload.putP(url, body, ZuCentralUploadUtils::jsonOptions());
   if (answer.httpStatus == 403 && answer.serviceError().code == 1002)
     Universe::current().process().print("We attempted to upload a duplicate asset: " + body);

@@ -76,7 +76,7 @@ Promise<void> UploadSteps::sendMembershipsAgainP(Ref<DocumentStore> store, Ref<H
 
 Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
   const Table payload = upload.payload();
-  if (payload.empty()) co_return co_await upload.nothingToUploadP();
+  if (payload.empty()) co_return co_await upload.markUploadedP();
   upload.nop = false;
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   ServiceAnswer answer =
@@ -86,7 +86,7 @@ Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
     answer = co_await settled(sendAlbumAnewP(upload));
     if (answer.isMissing()) co_return co_await upload.setServerValueP(deleted());
   }
-  if (!answer.isTaken()) co_await refusal(body, answer);
+  if (!answer.isStored()) co_await refusal(body, answer);
   co_await reloadP(upload, payload);
 }
 
@@ -114,7 +114,7 @@ Promise<void> UploadSteps::uploadCommentP(Upload& upload) {
   if (url.empty()) co_await Outcome::error("Can't parse catalogUrl");
   upload.docUrl = url;
   const Table payload = upload.payload();
-  if (payload.empty()) co_return co_await upload.nothingToUploadP();
+  if (payload.empty()) co_return co_await upload.markUploadedP();
   upload.nop = false;
   if (Document::created.in(upload.document))  // comments don't change once they are sent
     co_return co_await upload.setServerValueP(Upload::withoutNotes(upload.document));
@@ -139,7 +139,7 @@ constexpr const char* kSpaceToDelete = R"(
 
 /// Deletes a space and its membership, because another space shares the same album or asset
 /// already.
-Promise<void> giveUpSpaceP(Upload& upload) {
+Promise<void> deleteRedundantSpaceP(Upload& upload) {
   const Table gone{{"_deleted", true}, {"_zuMetadataUploadStatus", "uploaded"}};
   DocumentStore& store = *upload.arguments.docStore;
   co_await upload.setServerValueP(gone);
@@ -159,7 +159,7 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
   const Table& space = upload.document;
   const Table payload = upload.payload();
   if (payload.empty()) {
-    if (Document::metadataUploadStatus.in(space) == "uploaded") co_return co_await Upload::restP();
+    if (Document::metadataUploadStatus.in(space) == "uploaded") co_return co_await Upload::idleP();
     upload.nop = false;
     co_return co_await upload.setServerValueP(Upload::withoutNotes(space));
   }
@@ -185,9 +185,9 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
   if (answer.httpStatus == 412 && answer.serviceError().code == 1028) {
     // The other space may be one that this device has still to delete. Then this one is sent again.
     const Rows spaces = co_await upload.arguments.indexStore->queryP(kSpaceToDelete);
-    if (spaces.empty()) co_return co_await giveUpSpaceP(upload);
+    if (spaces.empty()) co_return co_await deleteRedundantSpaceP(upload);
   }
-  if (!answer.isTaken()) co_await refusal(body, answer);
+  if (!answer.isStored()) co_await refusal(body, answer);
   co_await reloadP(upload, payload);
 }
 

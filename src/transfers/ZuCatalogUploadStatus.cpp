@@ -53,7 +53,7 @@ std::string statusOfBinaries(const Table& asset, std::string status) {
   return status;
 }
 
-std::string roll(const Table& document, std::string status) {
+std::string refineStatus(const Table& document, std::string status) {
   const std::string_view type = Document::typeOf(document);
   if (Document::isDeleted(document))
     return isUploadable(type) && isNotUploaded(status) ? "deleted" : status;
@@ -76,7 +76,7 @@ std::string ZuCatalogUploadStatus::calculateUploadStatus(const Table& document) 
   const auto stored = Document::metadataUploadStatus.in(document);
   const bool waitsForService = Document::uploadedValues.in(document).has_value();
   const std::string first(waitsForService ? "uploaded" : stored.value_or("notUploaded"));
-  std::string status = roll(document, first);
+  std::string status = refineStatus(document, first);
   const bool isMetadataOnly =
       !waitsForService && !stored && Document::typeOf(document) == Document::kAsset;
   if (status == "notUploaded" && isMetadataOnly) status = "notUploaded_metadataOnly";
@@ -118,8 +118,8 @@ std::string ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string path) {
 }
 
 void ZuCatalogUploadStatus::discardFiles(const Table& asset) {
-  for (const auto& place : {AssetFields::originalFilePath, AssetFields::latestOriginalFilePath})
-    if (auto path = place.in(asset); path && path != "missing")
+  for (const auto& field : {AssetFields::originalFilePath, AssetFields::latestOriginalFilePath})
+    if (auto path = field.in(asset); path && path != "missing")
       if (Outcome moved = LkFileUtils::moveToTrash(checkAndCorrectLocalPath(std::string(*path)));
           !moved.isData())
         LkLogging::log("ZuCatalogUploadStatus")

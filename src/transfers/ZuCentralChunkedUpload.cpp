@@ -66,7 +66,7 @@ class Call final : public Object {
   }
 
  private:
-  Promise<bool> noteP(const Table& overlay) {
+  Promise<bool> recordP(const Table& overlay) {
     return upload_->applyOverlayP(overlay)->mapDataP([] { return false; });
   }
   static void warn(const std::string& why) {
@@ -76,7 +76,7 @@ class Call final : public Object {
     return "Status Code: " + answer.reason();
   }
   /// Changes nothing, so that the next call repeats this request.
-  Promise<bool> askAgainP(const std::string& why) {
+  Promise<bool> retryP(const std::string& why) {
     warn(why);
     return Outcome::data(false);
   }
@@ -90,12 +90,12 @@ class Call final : public Object {
     kRestart.set(overlay, true);
     kParts.remove(overlay);
     kPartTemplate.remove(overlay);
-    return noteP(overlay);
+    return recordP(overlay);
   }
   Promise<bool> resetP() {
     Table overlay;
     AssetFields::chunkedUpload.remove(overlay);
-    return noteP(overlay);
+    return recordP(overlay);
   }
 
   HttpOptions withoutHeaders(const char* method) const {
@@ -111,16 +111,16 @@ class Call final : public Object {
   Promise<bool> startP() {
     const std::string url = masterUrl_ + "/parts";
     const ServiceAnswer answer = co_await upload_->putP(url, {}, options_);
-    if (answer.isRefusal()) co_return askAgainP(refusal(answer));
+    if (answer.isRefusal()) co_return retryP(refusal(answer));
     co_await ZuCentralUploadUtils::filter201(answer, "initiate master multipart", url);
     const Value body = LkJsonDecoder::decodeWebSafeJson_stripNull_ignoreEmpty(answer.body());
     const Value part = derefOpt(body, "link_templates", "/rels/create_part", "href");
     const Value finish = derefOpt(body, "links", "self", "href");
-    if (!part.isText()) co_return askAgainP("The answer names no parts");
+    if (!part.isText()) co_return retryP("The answer names no parts");
     Table overlay;
     kPartTemplate.set(overlay, part.text());
     if (finish.isText()) kFinishHref.set(overlay, finish.text());
-    co_return noteP(overlay);
+    co_return recordP(overlay);
   }
 
   Promise<bool> sendPartP(size_t number, uint64_t start, uint64_t length) {
@@ -128,9 +128,9 @@ class Call final : public Object {
     const std::string part = upload_->arguments.docId + "/" + std::to_string(number);
     if (refused.isPausing(part)) co_return false;
     std::string link(*kPartTemplate.in(upload_->document));
-    constexpr std::string_view kPlace = "{part_number}";
-    for (size_t at = 0; (at = link.find(kPlace)) != link.npos;)
-      link.replace(at, kPlace.size(), std::to_string(number));
+    constexpr std::string_view kPlaceholder = "{part_number}";
+    for (size_t at = 0; (at = link.find(kPlaceholder)) != link.npos;)
+      link.replace(at, kPlaceholder.size(), std::to_string(number));
     const std::string url = HxURI::resolve(masterUrl_, link);
     HttpOptions options = options_;
     options.dataFormat = HttpOptions::DataFormat::filePath;
@@ -142,22 +142,22 @@ class Call final : public Object {
     answer.httpStatus >= 400 ? refused.add(part) : refused.remove(part);
     const std::string name = "master part " + std::to_string(number);
     co_await ZuCentralUploadUtils::filter201(answer, name, url, path_);
-    co_return takePartP(number, start + length, answer.header("ETag"));
+    co_return recordPartP(number, start + length, answer.header("ETag"));
   }
 
-  Promise<bool> takePartP(size_t number, uint64_t next, const Value& header) {
-    if (!header.isText()) return askAgainP("Upload did not include Etag");
+  Promise<bool> recordPartP(size_t number, uint64_t next, const Value& header) {
+    if (!header.isText()) return retryP("Upload did not include Etag");
     std::string_view tag = header.text();
     for (auto [isQuoted, end] :
          {std::pair{tag.starts_with('"'), "start"}, {tag.size() > 1 && tag.ends_with('"'), "end"}})
       if (!isQuoted)
-        return askAgainP(formatText("Etag <<%s>> did not %s with double quote", tag, end));
+        return retryP(formatText("Etag <<%s>> did not %s with double quote", tag, end));
     Table part{{"nextPartStart", next}, {"ETag", tag.substr(1, tag.size() - 2)}};
     Table overlay;
     kParts.set(overlay, Table{{number, part}});
     Universe::current().process().print(
         formatText("Uploaded chunk %d (%d bytes total)", number, next - 1));
-    return noteP(overlay);
+    return recordP(overlay);
   }
 
   Promise<bool> finishP(Table parts) {
@@ -174,10 +174,10 @@ class Call final : public Object {
     if (answer.isRefusal()) co_return restartP(refusal(answer));
     co_await ZuCentralUploadUtils::filter202(answer, "finish multipart", url);
     const Value location = answer.header("Location");
-    if (!location.isText()) co_return askAgainP("No address to ask at");
+    if (!location.isText()) co_return retryP("No address to ask at");
     Table overlay;
     AssetFields::assemblyUrl.set(overlay, HxURI::resolve(masterUrl_, location.text()));
-    co_return noteP(overlay);
+    co_return recordP(overlay);
   }
 
   Promise<bool> pollP() {

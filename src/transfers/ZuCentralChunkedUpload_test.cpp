@@ -130,7 +130,7 @@ TEST_F(SmallPartsTest, DontSendAllDayWhatTheServiceNeverTakes) {
     for (const cloud::Served& served : cloud.served()) refusals += served.status == status;
     EXPECT_GT(refusals, 5);
     EXPECT_LT(refusals, 15);
-    cloud.faults().takeBack(fault);
+    cloud.faults().remove(fault);
     world.runFor(3600);
     finish();
   }

@@ -130,7 +130,7 @@ Outcome failure(const Upload& upload, const Outcome& outcome) {
   return Outcome(outcome.status(), values);
 }
 
-Promise<void> carryOutP(Upload& upload, Step* step) {
+Promise<void> runStepP(Upload& upload, Step* step) {
   const ZuCentralUploadTask::Arguments& arguments = upload.arguments;
   const auto [document, localOverlay] =
       co_await arguments.docStore->docValueOnceP(arguments.docType, arguments.docId);
@@ -154,7 +154,7 @@ Promise<void> ZuCentralUploadTask::uploadP(Arguments arguments) {
       .info("starting upload task for %s %s: %s", arguments.docType, arguments.docId, status);
   auto upload = make<Upload>(arguments);
   Statistics::current().begin(status);
-  const Outcome outcome = co_await settled(carryOutP(*upload, step));
+  const Outcome outcome = co_await settled(runStepP(*upload, step));
   Statistics::current().end(status, !outcome.isData());
   if (!outcome.isData()) co_await failure(*upload, outcome);
   // Changes the document, so that the index looks at it again.

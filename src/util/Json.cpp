@@ -114,9 +114,9 @@ constexpr yajl_callbacks kCallbacks{
 
 /// Returns the UTF-16 code of an escape such as \u00e9 at this position; std::nullopt if there is
 /// none.
-std::optional<unsigned> escapedAt(std::string_view text, size_t place) {
-  if (text.size() < place + 6 || text.substr(place, 2) != "\\u") return std::nullopt;
-  const char* digits = text.data() + place + 2;
+std::optional<unsigned> escapedAt(std::string_view text, size_t position) {
+  if (text.size() < position + 6 || text.substr(position, 2) != "\\u") return std::nullopt;
+  const char* digits = text.data() + position + 2;
   unsigned character = 0;
   auto [end, error] = std::from_chars(digits, digits + 4, character, 16);
   return end == digits + 4 ? std::optional(character) : std::nullopt;

@@ -117,7 +117,7 @@ enum class Name : uint8_t { exact, unique };
 /// Gives a file its name, and returns the path. `publish` returns false if the name is taken. If
 /// the disk can't guarantee that the name survives a power failure, `undo` removes it again.
 template <class Publish, class Undo>
-std::string take(const std::string& wanted, Name name, Publish publish, Undo undo) {
+std::string claimName(const std::string& wanted, Name name, Publish publish, Undo undo) {
   for (;;) {
     std::string path = name == Name::unique ? getUniqueFileName(wanted) : nameable(wanted);
     if (!publish(path)) {
@@ -136,7 +136,7 @@ std::string take(const std::string& wanted, Name name, Publish publish, Undo und
 
 std::string publish(File& draft, const std::string& wanted, Name name) {
   draft.sync();
-  return take(
+  return claimName(
       wanted, name, [&](auto& path) { return draft.publish(path); },
       [](auto& path) { files().remove(path); });
 }
@@ -168,7 +168,7 @@ std::string moveTo(const std::string& source, const std::string& destination, Na
   if (!known) throw DiskError("move", source, ENOENT);
   if (!known->isFolder) files().openToRead(source)->sync();
   try {
-    return take(
+    return claimName(
         destination, name, [&](auto& path) { return files().renameIfFree(source, path); },
         [&](auto& path) { files().renameIfFree(path, source); });
   } catch (const DiskError& error) {
@@ -202,19 +202,19 @@ void replaceBy(const std::string& source, const std::string& path) {
 }
 
 /// A hidden folder for one temporary file. The destructor deletes both.
-class Workshop {
+class TemporaryFile {
  public:
-  Workshop(const std::string& folder, const std::string& filename) {
+  TemporaryFile(const std::string& folder, const std::string& filename) {
     for (int number = 1;; number++) {
       folder_ = child(folder, ".talvo-" + std::to_string(number));
       if (files().makeFolder(folder_)) break;
     }
     file_ = child(folder_, filename);
   }
-  ~Workshop() {
+  ~TemporaryFile() {
     for (const std::string& path : {file_, folder_}) (void)LkFileUtils::remove(path);
   }
-  Workshop(const Workshop&) = delete;
+  TemporaryFile(const TemporaryFile&) = delete;
   const std::string& file() const noexcept { return file_; }
 
  private:
@@ -279,7 +279,7 @@ Outcome moveToUniquelyNamedFile(const std::string& source, const std::string& de
 Outcome addUniqueName(const std::string& source, const std::string& destination) {
   return attempt([&] {
     try {
-      return Outcome::data(take(
+      return Outcome::data(claimName(
           destination, Name::unique, [&](auto& path) { return files().addName(source, path); },
           [](auto& path) { files().remove(path); }));
     } catch (const DiskError&) {
@@ -299,22 +299,23 @@ Outcome saveToUniquelyNamedFile(std::string_view bytes, const std::string& path)
 Outcome doForAuthorizedPath(const Target& target,
                             const std::function<Outcome(const std::string& path)>& write) {
   return attempt([&] {
-    Outcome place = LkPathUtils::checkedChild(target.folder, target.filename);
-    if (!place.isData()) return place;
-    std::string path(place[0].text());
+    Outcome checked = LkPathUtils::checkedChild(target.folder, target.filename);
+    if (!checked.isData()) return checked;
+    std::string path(checked[0].text());
     auto isTaken = Outcome::error("File already exists and collisionBehavior is FailIfExists");
     if (target.collision == Target::Collision::fail && exists(path)) return isTaken;
 
     // If the name can be changed anyway, it can also be shortened.
     bool isUnique = target.collision == Target::Collision::makeUnique;
-    Workshop workshop(target.folder, isUnique ? leafName(Variants(path)[1]) : target.filename);
-    Outcome result = write(workshop.file());
+    TemporaryFile temporary(target.folder,
+                            isUnique ? leafName(Variants(path)[1]) : target.filename);
+    Outcome result = write(temporary.file());
     if (!result.isData()) return result;
     if (target.collision == Target::Collision::replace) {
-      files().openToRead(workshop.file())->sync();
-      replaceBy(workshop.file(), path);
+      files().openToRead(temporary.file())->sync();
+      replaceBy(temporary.file(), path);
     } else {
-      moveTo(workshop.file(), path, isUnique ? Name::unique : Name::exact);
+      moveTo(temporary.file(), path, isUnique ? Name::unique : Name::exact);
     }
     return result;
   });

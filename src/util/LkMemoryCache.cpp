@@ -27,15 +27,15 @@ void LkMemoryCache::add(const std::string& key, const Value& value) {
     throw Error("Only cache tables, userdata and strings.");
   Known& known = known_.try_emplace(key, Known{value, recent_.end()}).first->second;
   known.value = value;
-  if (known.place == recent_.end()) {
-    known.place = recent_.insert(recent_.begin(), {key, {}, 0});
+  if (known.position == recent_.end()) {
+    known.position = recent_.insert(recent_.begin(), {key, {}, 0});
   } else {
-    recent_.splice(recent_.begin(), recent_, known.place);
+    recent_.splice(recent_.begin(), recent_, known.position);
   }
   const size_t bytes = weightOf(value);
-  bytes_ += bytes - std::exchange(known.place->bytes, bytes);
-  Value replaced = std::exchange(known.place->value, value);
-  letGoOfSurplus();
+  bytes_ += bytes - std::exchange(known.position->bytes, bytes);
+  Value replaced = std::exchange(known.position->value, value);
+  evictSurplus();
 }
 
 Value LkMemoryCache::getData(const std::string& key) {
@@ -56,9 +56,9 @@ void LkMemoryCache::remove(const std::string& key) {
   if (found == known_.end()) return;
   // Destroy the value last, since its destructor may use this cache.
   std::list<Recent> removed;
-  if (found->second.place != recent_.end()) {
-    bytes_ -= found->second.place->bytes;
-    removed.splice(removed.begin(), recent_, found->second.place);
+  if (found->second.position != recent_.end()) {
+    bytes_ -= found->second.position->bytes;
+    removed.splice(removed.begin(), recent_, found->second.position);
   }
   known_.erase(found);
 }
@@ -72,19 +72,19 @@ void LkMemoryCache::flush() {
 void LkMemoryCache::adjustMaximumEntries(size_t maxEntries) {
   if (maxEntries < kFewest) throw Error("A memory cache keeps at least three entries");
   maxEntries_ = maxEntries;
-  letGoOfSurplus();
+  evictSurplus();
 }
 
-void LkMemoryCache::letGoOfSurplus() {
-  while (count() > maxEntries_ || (bytes_ > maxBytes_ && count() > kFewest)) letGoOfOldest();
+void LkMemoryCache::evictSurplus() {
+  while (count() > maxEntries_ || (bytes_ > maxBytes_ && count() > kFewest)) evictOldest();
 }
 
-void LkMemoryCache::letGoOfOldest() {
+void LkMemoryCache::evictOldest() {
   {
     std::list<Recent> oldest;
     oldest.splice(oldest.begin(), recent_, std::prev(recent_.end()));
     bytes_ -= oldest.front().bytes;
-    known_.at(oldest.front().key).place = recent_.end();
+    known_.at(oldest.front().key).position = recent_.end();
   }
   // Remove the keys of values that no longer exist.
   if (known_.size() < tidiesAt_) return;

@@ -50,10 +50,11 @@ class LkMemoryCache {
   };
   struct Known {
     WeakValue value;
-    std::list<Recent>::iterator place;  // recent_.end() if the cache doesn't keep the value alive
+    /// recent_.end() if the cache doesn't keep the value alive.
+    std::list<Recent>::iterator position;
   };
-  void letGoOfSurplus();
-  void letGoOfOldest();
+  void evictSurplus();
+  void evictOldest();
 
   size_t maxEntries_;
   const size_t maxBytes_;

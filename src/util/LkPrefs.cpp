@@ -13,7 +13,7 @@ constexpr const char* kChanged = "LkPrefsImp_userDefaultsDidChange";
 
 LkPrefsImpFile& file() { return Universe::current().process().shared<LkPrefsImpFile>(); }
 
-void tellAll() { LkSystemNotifications::broadcast(Universe::current().process(), kChanged); }
+void notifyAll() { LkSystemNotifications::broadcast(Universe::current().process(), kChanged); }
 
 struct Recovery final : ModuleState {
   bool isDue = false;
@@ -29,7 +29,7 @@ void recoverLater() {
     HxTimer::afterDelayDo(kPause, [&isDue] {
       isDue = false;
       if (file().isCurrent()) return;  // another thread has succeeded
-      if (file().recover()) tellAll();
+      if (file().recover()) notifyAll();
       recoverLater();
     });
     isDue = true;
@@ -64,7 +64,7 @@ void LkPrefs::set(std::string_view key, const Value& value) {
   if (store().getValue(key) != value) {
     store().setValue(key, value);
     recoverLater();
-    tellAll();
+    notifyAll();
   }
   if (Ref<VariableNode> mirror = Mirrors::current().byKey.find(key)) mirror->set(value);
 }

@@ -140,10 +140,10 @@ TEST_F(LkPrefsTest, AKilledProcessLeavesTheOldOrTheNewValue) {
   LkPrefs::set("user", "ada");
   int64_t count = 0;
   for (int i = 0; i < 100; i++) {
-    std::vector<int64_t> written = toldUntilKilled(10, [&](auto& tell) {
+    std::vector<int64_t> written = receiveUntilKilled(10, [&](auto& send) {
       for (;;) {
         LkPrefs::set("count", ++count);
-        tell(count);
+        send(count);
       }
     });
     ASSERT_GE(written.size(), 10U);

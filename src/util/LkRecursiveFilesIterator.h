@@ -4,7 +4,7 @@
 //
 //   LkRecursiveFilesIterator photos(folder);
 //   for (const std::string& path : photos) import(path);
-//   for (const auto& [unread, reason] : photos.failures()) tell(unread, reason);
+//   for (const auto& [unread, reason] : photos.failures()) report(unread, reason);
 
 #include <iterator>
 
@@ -16,9 +16,9 @@ class LkRecursiveFilesIterator : public LkDirectoryEnumerator {
  public:
   using LkDirectoryEnumerator::LkDirectoryEnumerator;
 
-  class Place {
+  class Iterator {
    public:
-    explicit Place(LkDirectoryEnumerator& files) : files_(files) {}
+    explicit Iterator(LkDirectoryEnumerator& files) : files_(files) {}
     const std::string& operator*() const { return *path_; }
     void operator++() { path_ = files_.nextFile(); }
     bool operator==(std::default_sentinel_t) const noexcept { return !path_; }
@@ -27,7 +27,7 @@ class LkRecursiveFilesIterator : public LkDirectoryEnumerator {
     LkDirectoryEnumerator& files_;
     std::optional<std::string> path_ = files_.nextFile();
   };
-  Place begin() { return Place(*this); }
+  Iterator begin() { return Iterator(*this); }
   static std::default_sentinel_t end() noexcept { return {}; }
 };
 

@@ -68,7 +68,7 @@ Table withoutReplaceMarks(const Table& overlay) {
   return result;
 }
 
-void noteUploadStatus(Table& localOverlay) {
+void updateUploadStatus(Table& localOverlay) {
   // A deletion has to be sent to the service too.
   bool isPending = localOverlay["_deleted"] == true;
   for (auto [key, value] : localOverlay) isPending = isPending || !isNote(key);
@@ -132,7 +132,7 @@ Table without(const Value& record, std::initializer_list<const char*> keys) {
 
 /// Returns whether the latest edit wins, without a conflict. Only for photos can people choose
 /// between two versions; an album or a share would wait for their choice for ever.
-bool latestEditCounts(std::string_view docType) { return docType == "album" || docType == "space"; }
+bool latestEditWins(std::string_view docType) { return docType == "album" || docType == "space"; }
 
 Rebased rebaseReplacement(const Sides& sides) {
   Table local = without(sides.local, {"_replace", "_conflict"});
@@ -184,15 +184,15 @@ Table baseAfter(const Table& base, const Table& sent, const Table& server) {
   return result;
 }
 
-void dropOvertakenEdits(std::string_view docType, Table& localOverlay, const Table& unanswered,
-                        const Table& base, const Table& server) {
-  if (!latestEditCounts(docType)) return;
+void dropSupersededEdits(std::string_view docType, Table& localOverlay, const Table& unanswered,
+                         const Table& base, const Table& server) {
+  if (!latestEditWins(docType)) return;
   // If somebody has changed a setting and changed it back, only the time of the update tells.
-  const bool isTurnedBack = unanswered.length() == 1 && base["updated"] != server["updated"] &&
-                            areEqual(without(base, {"updated"}), without(server, {"updated"}));
+  const bool isReverted = unanswered.length() == 1 && base["updated"] != server["updated"] &&
+                          areEqual(without(base, {"updated"}), without(server, {"updated"}));
   for (const Value& sent : unanswered.items())
     for (auto [key, value] : sent.table())
-      if (areEqual(localOverlay[key], value) && (isTurnedBack || !areEqual(base[key], server[key])))
+      if (areEqual(localOverlay[key], value) && (isReverted || !areEqual(base[key], server[key])))
         localOverlay.set(key, {});
 }
 
@@ -215,7 +215,7 @@ bool hasNeedlessEdits(const Table& localOverlay, const Table& server) {
   return waits && !areEqual(rebaseLocalOverlay({server, local, server, {}, {}}).local, local);
 }
 
-void settleConflicts(std::string_view docType, Rebased& rebased) {
+void resolveConflictsByRule(std::string_view docType, Rebased& rebased) {
   auto& [local, conflict] = rebased;
   const Table all = conflict.copy();
   for (auto [key, value] : all)
@@ -239,7 +239,7 @@ void settleConflicts(std::string_view docType, Rebased& rebased) {
   // An album's cover only goes because its photo does: one that was chosen since stays.
   if (docType == "album" && onlyDeletes(local["cover"]) && !conflict["cover"].isAbsent())
     local.set("cover", {});
-  if (latestEditCounts(docType)) conflict = Table();
+  if (latestEditWins(docType)) conflict = Table();
 }
 
 }  // namespace talvo::LocalOverlay

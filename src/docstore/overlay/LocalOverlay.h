@@ -27,7 +27,7 @@ Table mergeOverlay(const Table& target, const Table& overlay, Marks marks);
 Table withoutReplaceMarks(const Table& overlay);
 
 /// Marks an overlay as "uploaded" if it has no edits that the service lacks; else removes the mark.
-void noteUploadStatus(Table& localOverlay);
+void updateUploadStatus(Table& localOverlay);
 /// Returns what is left of an overlay when its edits are discarded: notes of the device.
 Table withoutEdits(const Table& localOverlay);
 
@@ -40,8 +40,8 @@ Table baseAfter(const Table& base, const Table& sent, const Table& server);
 /// and somebody else has changed the same fields on the service since. In these documents the
 /// latest edit wins, and nothing is sent before the service's latest values have arrived. `base` is
 /// the result of `baseAfter`.
-void dropOvertakenEdits(std::string_view docType, Table& localOverlay, const Table& unanswered,
-                        const Table& base, const Table& server);
+void dropSupersededEdits(std::string_view docType, Table& localOverlay, const Table& unanswered,
+                         const Table& base, const Table& server);
 
 /// The versions of a document, or of one of its fields, that are compared in a merge. Any may be
 /// absent.
@@ -65,7 +65,7 @@ Rebased rebaseLocalOverlay(const Sides& sides);
 /// deleted on the service, all edits are needless.
 bool hasNeedlessEdits(const Table& localOverlay, const Table& server);
 /// Removes the conflicts that are decided by a rule, not by the user.
-void settleConflicts(std::string_view docType, Rebased& rebased);
+void resolveConflictsByRule(std::string_view docType, Rebased& rebased);
 
 /// Returns whether two values are equal, at any depth that can be stored.
 bool areEqual(const Value& a, const Value& b);

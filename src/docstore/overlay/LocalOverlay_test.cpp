@@ -124,7 +124,7 @@ TEST_F(LocalOverlayTest, DropsWhatALaterChoiceHasOvertaken) {
     const Table sent = tableOf(it.sent), server = tableOf(it.server);
     for (const Value& each : sent.items())
       base = LocalOverlay::baseAfter(base, each.table(), server);
-    LocalOverlay::dropOvertakenEdits(it.docType, local, sent, base, server);
+    LocalOverlay::dropSupersededEdits(it.docType, local, sent, base, server);
     EXPECT_EQ(onOneLine(local), it.left) << it.sent << " on " << it.server;
   }
 }
@@ -155,7 +155,7 @@ TEST_F(LocalOverlayTest, SettlesWhatNobodyHasToDecide) {
   };
   for (auto& it : cases) {
     Rebased rebased{tableOf(it.local), tableOf(it.conflict)};
-    LocalOverlay::settleConflicts(it.docType, rebased);
+    LocalOverlay::resolveConflictsByRule(it.docType, rebased);
     EXPECT_EQ(onOneLine(rebased.local),
               it.settledLocal ? it.settledLocal : onOneLine(tableOf(it.local)));
     EXPECT_EQ(onOneLine(rebased.conflict), it.settledConflict);

@@ -153,11 +153,11 @@ void ZuDocStore::readDocument(const Address& address) {
         VariableBehavior document = documents_.find(address);
         bool isWaiting = document && (document->valuesNow().empty() || document->isErrorNow());
         if (!isWaiting) return;
-        if (outcome.isData()) document->set(announced({}, outcome[0]));
+        if (outcome.isData()) document->set(nextValues({}, outcome[0]));
         if (!outcome.isError()) return;
         document->setError(outcome[0]);
         unread_.insert(address);
-        refreshLater();
+        scheduleRefresh();
       })
       ->attachTo(this);
 }
@@ -175,11 +175,11 @@ void ZuDocStore::refreshDocuments() {
   }
   isUpdatingDocValues_ = true;
   changedDocsP({{"fromChangeCounter", currentDocChangeCounter_}, {"docs", docIds}})
-      ->whenResolvedDo([this](const Outcome& outcome) { takeChanges(outcome); })
+      ->whenResolvedDo([this](const Outcome& outcome) { applyChanges(outcome); })
       ->attachTo(this);
 }
 
-void ZuDocStore::takeChanges(const Outcome& outcome) {
+void ZuDocStore::applyChanges(const Outcome& outcome) {
   isUpdatingDocValues_ = false;
   if (outcome.isCanceled()) return;
   const Value counter = docChangeCounterB_->valueNow();
@@ -190,7 +190,7 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
       changes.emplace(changed.table()["_docId"].text(), changed.table());
     for (const Address& address : documents_.keys())
       if (auto changed = changes.find(address.first); changed != changes.end())
-        show(address, changed->second);
+        updateDocument(address, changed->second);
     const Value& next = page["continueFrom"];
     currentDocChangeCounter_ = next.isNumber() ? next.number() : 0;
   } else {
@@ -204,12 +204,12 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
       document->setError(outcome[0]);
     }
     if (counter.isNumber()) currentDocChangeCounter_ = counter.number();
-    refreshLater();
+    scheduleRefresh();
   }
   if (counter.isNumber() && currentDocChangeCounter_ < counter.number()) refreshDocuments();
 }
 
-void ZuDocStore::show(const Address& address, const Table& changed) {
+void ZuDocStore::updateDocument(const Address& address, const Table& changed) {
   VariableBehavior document = documents_.find(address);
   if (!document) return;
   const Value before = document->valueNow();
@@ -217,13 +217,13 @@ void ZuDocStore::show(const Address& address, const Table& changed) {
   if (!known.isAbsent() && known.number() >= changed["_changeCounter"].number()) return;
   const auto& [docId, docType] = address;
   // Meanwhile the id may belong to a document of another type.
-  const bool isIt = changed["_docType"] == docType;
+  const bool hasSameType = changed["_docType"] == docType;
   document->set(
-      announced(before, isIt ? changed : Table{{"_docId", docId}, {"_docType", docType}}));
+      nextValues(before, hasSameType ? changed : Table{{"_docId", docId}, {"_docType", docType}}));
 }
 
 /// Reads the documents again after a failure such as a full disk, even if nothing changes any more.
-void ZuDocStore::refreshLater() {
+void ZuDocStore::scheduleRefresh() {
   constexpr double kPause = 5;  // seconds
   retry_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
     if (end == HxTimer::End::canceled) return;

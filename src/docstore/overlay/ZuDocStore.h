@@ -69,9 +69,9 @@ class ZuDocStore final : public DocumentStore {
   using Address = std::pair<std::string, std::string>;  // a document's id and type
   void readDocument(const Address& address);
   void refreshDocuments();
-  void refreshLater();
-  void takeChanges(const Outcome& outcome);
-  void show(const Address& address, const Table& changed);
+  void scheduleRefresh();
+  void applyChanges(const Outcome& outcome);
+  void updateDocument(const Address& address, const Table& changed);
 
   std::string catalogId_;
   Log& log_;

@@ -46,7 +46,7 @@ Ref<LkDatabase> openDatabase(std::string_view storeId) {
   if (const Value file = ZuDocStoreImp::fileOf(storeId); file.isText()) {
     path = file.text();
     HxZuDocStorePath::dirPathForCatalogId(Uuid(storeId));
-    makeRoomForDocStore(DocStoreKind::overlay, path);
+    prepareDocStorePath(DocStoreKind::overlay, path);
   }
   LkLogging::log("ZuDocStoreImp").info("dbPath = %s", path);
   return make<LkDatabase>(path, schema());
@@ -73,7 +73,7 @@ void checkAddress(const char* operation, std::string_view docType, std::string_v
 }
 
 /// Notes in the local overlay which revision on the service has changed a photo's develop settings.
-void noteDevelopRevision(Table& localOverlay, const Table& serverValue) {
+void recordDevelopRevision(Table& localOverlay, const Table& serverValue) {
   constexpr size_t kRevision = 32;
   Value link = LkTableUtils::derefOpt(serverValue, "_serverProvidedMetadata", "links",
                                       "/rels/latest_revision", "href");
@@ -87,8 +87,8 @@ void noteDevelopRevision(Table& localOverlay, const Table& serverValue) {
 
 /// Adds to both sides of a conflict the device on which each was made. The merge leaves this out if
 /// the same device had made the previous version.
-void nameDevices(const Table& base, const Table& local, const Table& serverValue,
-                 LocalOverlay::Rebased& rebased) {
+void addDevicesToConflict(const Table& base, const Table& local, const Table& serverValue,
+                          LocalOverlay::Rebased& rebased) {
   constexpr const char* kDevice = "changedOnDevice";
   const Value &ours = local[kDevice], &theirs = serverValue[kDevice];
   if (theirs.isAbsent() || theirs == ours || base[kDevice] != ours) return;
@@ -97,7 +97,7 @@ void nameDevices(const Table& base, const Table& local, const Table& serverValue
 }
 
 /// Removes a note of the device from a document's local overlay, and returns it.
-Value takeNote(Table& localOverlay, const char* name) {
+Value removeNote(Table& localOverlay, const char* name) {
   const Value note = LkTableUtils::derefOpt(localOverlay, "_localOnly", name);
   if (note.isAbsent()) return {};
   Table notes = localOverlay["_localOnly"].table().copy();
@@ -111,8 +111,8 @@ Value takeNote(Table& localOverlay, const char* name) {
 LocalOverlay::Sides sidesOf(std::string_view docType, const Value& lastServerValue,
                             Table& localOverlay, const Table& serverValue, const Value& taken) {
   Table base = lastServerValue.tableOrEmpty();
-  Value uploaded = takeNote(localOverlay, "_uploadedValues");
-  const Table unanswered = takeNote(localOverlay, "_unansweredValues").tableOrEmpty();
+  Value uploaded = removeNote(localOverlay, "_uploadedValues");
+  const Table unanswered = removeNote(localOverlay, "_unansweredValues").tableOrEmpty();
   if (!taken.isAbsent()) {
     uploaded = taken;
   } else {
@@ -121,7 +121,7 @@ LocalOverlay::Sides sidesOf(std::string_view docType, const Value& lastServerVal
       if (uploaded.isTable())
         uploaded = LocalOverlay::baseAfter(uploaded.table(), sent.table(), serverValue);
     }
-    LocalOverlay::dropOvertakenEdits(docType, localOverlay, unanswered, base, serverValue);
+    LocalOverlay::dropSupersededEdits(docType, localOverlay, unanswered, base, serverValue);
     // A document that was created here exists on the service only if this upload has arrived.
     if (uploaded.isAbsent() && lastServerValue.isAbsent() && unanswered.length() == 1 &&
         !serverValue["_deleted"].isTrue())
@@ -207,8 +207,8 @@ Table ZuDocStoreImp::changedDocs(const Table& args) {
 // Local edits.
 
 void ZuDocStoreImp::applyOverlay(const Table& args) {
-  Edit edit = editFrom(args);
-  change([&] { carryOut(edit); });
+  Edit edit = parseEdit(args);
+  change([&] { applyEdit(edit); });
 }
 
 void ZuDocStoreImp::applyOverlays(const Table& edits) {
@@ -217,13 +217,13 @@ void ZuDocStoreImp::applyOverlays(const Table& edits) {
     throw Error(
         formatText("ZuDocStoreImp:applyOverlays: edits must be a list of at most %d", kMost));
   std::vector<Edit> prepared;
-  for (const Value& edit : edits.items()) prepared.push_back(editFrom(edit.table()));
+  for (const Value& edit : edits.items()) prepared.push_back(parseEdit(edit.table()));
   change([&] {
-    for (const Edit& edit : prepared) carryOut(edit);
+    for (const Edit& edit : prepared) applyEdit(edit);
   });
 }
 
-ZuDocStoreImp::Edit ZuDocStoreImp::editFrom(const Table& args) {
+ZuDocStoreImp::Edit ZuDocStoreImp::parseEdit(const Table& args) {
   if (!args["overlay"].isTable())
     throw Error("ZuDocStoreImp:applyOverlay: overlay must be a table");
   if (!args["clearLocalOverlay"].isAbsent())
@@ -255,7 +255,7 @@ ZuDocStoreImp::Edit ZuDocStoreImp::editFrom(const Table& args) {
   return edit;
 }
 
-void ZuDocStoreImp::carryOut(const Edit& edit) {
+void ZuDocStoreImp::applyEdit(const Edit& edit) {
   for (const Value& docId : edit.docIds.items()) {
     if (edit.condition) {
       std::optional<Row> stored = findRow(docId.text(), edit.docType);
@@ -284,12 +284,12 @@ void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_
     return;
   }
   Table before = stored->localOverlay.tableOrEmpty();
-  if (edits == Edits::giveUp) before = LocalOverlay::withoutEdits(before);
+  if (edits == Edits::discard) before = LocalOverlay::withoutEdits(before);
   Table after = LocalOverlay::mergeOverlay(before, overlay, Marks::keep);
   const Value& replaces = overlay["_replace"].isAbsent() ? before["_replace"] : overlay["_replace"];
   if (replaces.isTrue()) after.set("_replace", true);
   // An overlay that replaces everything brings its own upload status.
-  if (!overlay["_replace"].isTrue()) LocalOverlay::noteUploadStatus(after);
+  if (!overlay["_replace"].isTrue()) LocalOverlay::updateUploadStatus(after);
   database_->exec(kChangeOverlay, encoded(after), docId);
 }
 
@@ -339,7 +339,7 @@ Table ZuDocStoreImp::setServerValues(const Table& documents) {
 
 constexpr const char* kDelete = "DELETE FROM documents WHERE docId == ?";
 
-std::optional<ZuDocStoreImp::Row> ZuDocStoreImp::findWhatIsWhole(std::string_view docId) {
+std::optional<ZuDocStoreImp::Row> ZuDocStoreImp::findAndRepairRow(std::string_view docId) {
   constexpr const char* kKeepEdits = "UPDATE documents SET serverBaseValue = NULL WHERE docId == ?";
   for (const char* next : {kKeepEdits, kDelete}) {
     try {
@@ -357,7 +357,7 @@ std::optional<ZuDocStoreImp::Row> ZuDocStoreImp::findWhatIsWhole(std::string_vie
 Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view docId,
                                     const Table& serverValue, bool clearsLocalOverlay,
                                     const Value& taken) {
-  std::optional<Row> stored = findWhatIsWhole(docId);
+  std::optional<Row> stored = findAndRepairRow(docId);
   if (stored && stored->docType != docType) {
     // Only a document that the service never had is replaced. Somebody edited it under the wrong
     // type, before the service's document arrived.
@@ -397,24 +397,24 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   const Table base = sides.base.table();
 
   auto rebased = LocalOverlay::rebaseLocalOverlay(sides);
-  LocalOverlay::settleConflicts(docType, rebased);
+  LocalOverlay::resolveConflictsByRule(docType, rebased);
   auto& [after, conflict] = rebased;
-  LocalOverlay::noteUploadStatus(after);
+  LocalOverlay::updateUploadStatus(after);
   if (serverValue["_deleted"].isTrue()) after.set("_zuMetadataUploadStatus", "uploaded");
 
   if (!conflict.empty()) {
-    nameDevices(base, before, serverValue, rebased);
+    addDevicesToConflict(base, before, serverValue, rebased);
     after.set("_conflict", conflict);
     LkLogging::log("ZuDocStoreImp :: conflict")
         .debug("flagged new conflict on %s %s\n\nnew localOverlay is %s", docType, docId, after);
   }
-  // A changed develop setting is noted whatever else is in conflict: otherwise this device would
-  // send renditions of the old settings. Settings that were made here are not noted, because their
-  // renditions may still have to be sent.
+  // A changed develop setting is recorded whatever else is in conflict: otherwise this device would
+  // send renditions of the old settings. Settings that were made here are not recorded, because
+  // their renditions may still have to be sent.
   const Table develop = serverValue["develop"].tableOrEmpty();
   if (conflict["develop"].isAbsent() && after["develop"].isAbsent() &&
       !areEqual(stored.document(docId)["develop"].tableOrEmpty(), develop))
-    noteDevelopRevision(after, serverValue);
+    recordDevelopRevision(after, serverValue);
   trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, base,
         stored.localOverlay, serverValue, after);
   if (!areEqual(base["favorites"], serverValue["favorites"]))
@@ -453,7 +453,7 @@ void ZuDocStoreImp::resolveConflict(std::string_view docType, std::string_view d
     edit.set("_conflict", Table{{"_delete", true}});
     change([&] { mergeInto(docId, docType, edit, Edits::keep); });
   } else if (resolveWith == "server") {
-    change([&] { mergeInto(docId, docType, overlay, Edits::giveUp); });
+    change([&] { mergeInto(docId, docType, overlay, Edits::discard); });
   } else {
     throw Error("unknown value for resolveWith value: " + std::string(resolveWith));
   }

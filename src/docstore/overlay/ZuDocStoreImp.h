@@ -49,8 +49,9 @@ class ZuDocStoreImp final : public Closeable {
   void applyOverlay(const Table& args);
   /// Carries out a list of up to 1000 edits, each as for `applyOverlay`: all or none.
   void applyOverlays(const Table& edits);
-  /// Stores the service's new value. With `clearsLocalOverlay` the local edits are discarded,
-  /// unless the value is the same as before. Without it, a value that is the same as before only
+  /// Stores the service's new value. With `clearsLocalOverlay` the local edits are discarded, but
+  /// only if the value has changed. This is intended: an unchanged value may have been requested
+  /// before the service got the edits. Without `clearsLocalOverlay`, an unchanged value only
   /// removes edits that would change nothing on the service.
   void setServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                       bool clearsLocalOverlay = false);
@@ -105,7 +106,7 @@ class ZuDocStoreImp final : public Closeable {
   std::optional<Row> findRow(std::string_view docId, std::optional<std::string_view> docType = {});
   /// Finds a stored document that may be damaged. Deletes its unreadable parts, since the service
   /// will send them again.
-  std::optional<Row> findWhatIsWhole(std::string_view docId);
+  std::optional<Row> findAndRepairRow(std::string_view docId);
   void insert(std::string_view docId, std::string_view docType, const Value& serverValue,
               const Table& localOverlay);
 
@@ -117,9 +118,9 @@ class ZuDocStoreImp final : public Closeable {
     std::optional<FieldPath> condition = {};
     Value expected = {};  // the value that the field at `condition` must have
   };
-  static Edit editFrom(const Table& args);
-  void carryOut(const Edit& edit);
-  enum class Edits : uint8_t { keep, giveUp };
+  static Edit parseEdit(const Table& args);
+  void applyEdit(const Edit& edit);
+  enum class Edits : uint8_t { keep, discard };
   void mergeInto(std::string_view docId, std::optional<std::string_view> docType,
                  const Table& overlay, Edits edits);
   // Both return an entry for the log of conflicts if a conflict began or ended; else an absent

@@ -102,7 +102,7 @@ TEST_F(ZuDocStoreImpTest, StampsEditsAndStopsInTheDebugger) {
   device.process().provide(phone);
   struct Debugger final : HostDebugger {
     void halt(std::string_view) override { ++halts; }
-    void noteError(std::string_view message) override { errors.emplace_back(message); }
+    void onError(std::string_view message) override { errors.emplace_back(message); }
     int halts = 0;
     std::vector<std::string> errors;
   } debugger;
@@ -375,10 +375,10 @@ TEST_F(ZuDocStoreImpTest, ShowsOnlyWhatIsKept) {
 TEST_F(ZuDocStoreImpTest, KeepsWholeEditsWhenItsProcessIsKilled) {
   int64_t last = 0;
   for (size_t round = 0; round < 25; round++) {
-    auto numbers = toldUntilKilled(2 + round % 5, [&](const auto& tell) {
+    auto numbers = receiveUntilKilled(2 + round % 5, [&](const auto& send) {
       store = make<ZuDocStoreImp>(kCatalog);
       Behavior counter = store->addDocChangeCounterRequest();
-      auto teller = counter->onDataB([&](int64_t number) { tell(number); });
+      auto sender = counter->onDataB([&](int64_t number) { send(number); });
       while (true) edit(idsOf(1, 100), "{n = " + std::to_string(store->docChangeCounter()) + "}");
     });
     // The first number is the one at which the process started.

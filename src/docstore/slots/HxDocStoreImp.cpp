@@ -27,7 +27,7 @@ Ref<LkDatabase> openDatabase(const std::string& path) {
   if (!path.empty() && path[0] != ':') {
     std::string folder = LkPathUtils::parent(path);
     if (!folder.empty()) LkFileUtils::mkdir(folder).valuesOrThrow();
-    makeRoomForDocStore(DocStoreKind::slots, path);
+    prepareDocStorePath(DocStoreKind::slots, path);
   }
   return make<LkDatabase>(path, DocumentFormat::schema(), /*noStatistics=*/true);
 }
@@ -50,7 +50,7 @@ Table readDocument(const HxSQLiteStatement& row) {
 
 /// Reads a document that may be damaged. If its fields can't be read, returns only the device's
 /// notes, without a change counter.
-Table readWhatIsWhole(const HxSQLiteStatement& row) {
+Table readUndamagedParts(const HxSQLiteStatement& row) {
   auto partsOf = [&](std::string_view body, std::string_view annotation) -> std::optional<Table> {
     try {
       return DocumentFormat::read(row.text(0), row.text(2), row.integer(1), row.text(3), body,
@@ -109,10 +109,10 @@ Behavior<Table> HxDocStoreImp::docValueB(std::string_view docId, std::string_vie
 void HxDocStoreImp::change(const std::function<void()>& work) {
   changed_.clear();
   lineage_.change(work);
-  tellWatchers();
+  notifyWatchers();
 }
 
-void HxDocStoreImp::tellWatchers() {
+void HxDocStoreImp::notifyWatchers() {
   LkLogging::log("HxDocStoreImp :: changedDocs")
       .info("newChangeCounter = %s", docChangeCounter() + 1);
   docChangeCounterB_->set(docChangeCounter());
@@ -238,7 +238,7 @@ void HxDocStoreImp::putRow(std::string_view docId, std::string_view slot,
                            std::string_view annotationHash) {
   if (old) {
     database_->exec(kReplaceContent, bodyHash, annotationHash, old->id);
-    collectContent(*old);
+    deleteUnusedContent(*old);
   } else {
     database_->exec("INSERT INTO documents VALUES( ?, ?, incrementChangeCounter(), ?, ? )", docId,
                     slot, bodyHash, annotationHash);
@@ -256,7 +256,7 @@ constexpr const char* kCollectAnnotation = R"(
       AND NOT EXISTS( SELECT 1 FROM documents WHERE annotationContentHash == ?1 ))";
 
 /// Deletes the content of an old row, unless another row has the same content.
-void HxDocStoreImp::collectContent(const Row& old) {
+void HxDocStoreImp::deleteUnusedContent(const Row& old) {
   database_->exec(kCollectBody, old.bodyHash);
   database_->exec(kCollectAnnotation, old.annotationHash);
 }
@@ -295,7 +295,7 @@ void HxDocStoreImp::quietlyDeleteSlots(const Table& slots) {
   change([&] {
     for (const auto& [address, row] : found) {
       database_->exec("DELETE FROM documents WHERE rowid == ?", row.id);
-      collectContent(row);
+      deleteUnusedContent(row);
       changed_.emplace_back(address.id, address.slot);
     }
     keepChangeCounter();
@@ -323,7 +323,7 @@ Table HxDocStoreImp::changedDocs(const Table& options) {
   }
   // Whoever asks for certain documents would treat those that are left out as missing.
   return request.pageOf(*database_, source,
-                        options["docs"].isAbsent() ? readDocument : readWhatIsWhole);
+                        options["docs"].isAbsent() ? readDocument : readUndamagedParts);
 }
 
 }  // namespace talvo

@@ -85,12 +85,12 @@ class HxDocStoreImp final : public Closeable {
   void write(const char* operation, const DocumentFormat::Prepared& document);
   void putRow(std::string_view docId, std::string_view slot, const std::optional<Row>& old,
               std::string_view bodyHash, std::string_view annotationHash);
-  void collectContent(const Row& old);
+  void deleteUnusedContent(const Row& old);
   void keepChangeCounter();
 
   /// Runs the work in a transaction, then notifies the watchers.
   void change(const std::function<void()>& work);
-  void tellWatchers();
+  void notifyWatchers();
 
   std::string path_;
   Ref<LkDatabase> database_;

@@ -327,9 +327,9 @@ TEST_F(HxDocStoreImpTest, KeepsWholeTransactionsWhenItsProcessIsKilled) {
   int64_t last = -1;
   for (size_t round = 0; round < 25; round++) {
     // Writes the same hundred documents again and again, each time with the next value.
-    auto numbers = toldUntilKilled(2 + round % 5, [&](const auto& tell) {
+    auto numbers = receiveUntilKilled(2 + round % 5, [&](const auto& send) {
       auto writer = make<HxDocStoreImp>(path);
-      auto teller = writer->docChangeCounterB()->onDataB([&](int64_t number) { tell(number); });
+      auto sender = writer->docChangeCounterB()->onDataB([&](int64_t number) { send(number); });
       for (int64_t n = writer->docChangeCounter();; n++) {
         Table documents;
         for (int i = 1; i <= 100; i++) documents.append(doc("d" + std::to_string(i), {{"n", n}}));

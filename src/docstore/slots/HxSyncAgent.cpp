@@ -16,7 +16,7 @@ constexpr double kShortestPause = 2;
 constexpr double kLongestPause = 5;
 
 template <class P>
-bool isUnderWay(const P& promise) {
+bool isPending(const P& promise) {
   return promise && !promise->isResolved();
 }
 
@@ -60,7 +60,7 @@ HxSyncAgent::HxSyncAgent(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& pe
     addCloseTarget(trigger_.get());
     trigger_->onDataE([this] {
       triggers_++;
-      if (!isPumping_ && isSyncing_->valueNow() == true) pump();
+      if (!isSyncRunning_ && isSyncing_->valueNow() == true) startNextSync();
     });
   }
   HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
@@ -81,7 +81,7 @@ void HxSyncAgent::removeHelperObject(const Ref<Closeable>& helper) {
 
 /// Reads up to which position the agent has received and sent changes.
 Promise<Table> HxSyncAgent::statusP() { return store_->docValueP("syncPeer-" + name_, kSlot); }
-Running<void> HxSyncAgent::rememberP(const char* key, const Value& value) {
+Running<void> HxSyncAgent::setStatusP(const char* key, const Value& value) {
   return Promise<void>(
       store_->applyOverlayP({{"_id", "syncPeer-" + name_}, {"_slot", kSlot}, {key, value}}));
 }
@@ -89,19 +89,19 @@ Running<void> HxSyncAgent::rememberP(const char* key, const Value& value) {
 // Receiving.
 
 Running<bool> HxSyncAgent::getChangesP() {
-  if (!isUnderWay(receiving_)) receiving_ = receiveP(sending_);
+  if (!isPending(receiving_)) receiving_ = receiveP(sending_);
   return receiving_;
 }
 
 Promise<bool> HxSyncAgent::receiveP(Promise<bool> sending) {
-  if (isUnderWay(sending)) (void)co_await settled(sending);
+  if (isPending(sending)) (void)co_await settled(sending);
   log_.debug("getChangesP starting");
-  const Outcome outcome = co_await settled(takeNewsP());
+  const Outcome outcome = co_await settled(receiveChangesP());
   log_.debug("getChangesP finished");
   co_return outcome;
 }
 
-Promise<bool> HxSyncAgent::takeNewsP() {
+Promise<bool> HxSyncAgent::receiveChangesP() {
   const Table status = co_await statusP();
   const Value& since = status["continueFrom"];
   const Promise<Table> asked = peer_->changedDocsP(since);
@@ -117,35 +117,35 @@ Promise<bool> HxSyncAgent::takeNewsP() {
     log_.error(complaint);
     co_return Outcome::error(complaint);
   }
-  const bool hasNews = answer.length() > 0;
-  if (hasNews) {
+  const bool hasChanges = answer.length() > 0;
+  if (hasChanges) {
     const Table refused = co_await inbox_->putP(answer);
     for (const Value& document : refused.items())
       log_.error("the store refuses document %s: %s", document.table()["docId"],
                  document.table()["error"]);
-    co_await rememberP("continueFrom", answer["continueFrom"]);
+    co_await setStatusP("continueFrom", answer["continueFrom"]);
   }
   if (!inbox_->isEmpty() || answer["forceReconcile"].isTrue()) co_await inbox_->reconcileP();
-  co_return hasNews;
+  co_return hasChanges;
 }
 
 // Sending.
 
 Running<bool> HxSyncAgent::sendUpdatesP() {
-  if (!isUnderWay(sending_)) sending_ = sendP(receiving_);
+  if (!isPending(sending_)) sending_ = sendP(receiving_);
   return sending_;
 }
 
 Promise<bool> HxSyncAgent::sendP(Promise<bool> receiving) {
-  if (isUnderWay(receiving)) (void)co_await settled(receiving);
+  if (isPending(receiving)) (void)co_await settled(receiving);
   log_.debug("sendUpdatesP starting");
-  const Outcome outcome = co_await settled(sendNewsP());
+  const Outcome outcome = co_await settled(sendChangesP());
   log_.debug("sendUpdatesP finished");
   co_return outcome;
 }
 
 /// Sends the changes in the slot "main", up to the first page that has something to send.
-Promise<bool> HxSyncAgent::sendNewsP() {
+Promise<bool> HxSyncAgent::sendChangesP() {
   while (true) {
     const Table status = co_await statusP();
     const Value& stored = status["outboundContinueFrom"];
@@ -163,7 +163,7 @@ Promise<bool> HxSyncAgent::sendNewsP() {
     const bool hasSent = co_await outbox_->sendP();
     if (isLast) co_return hasSent;
     log_.debug("sendOutboundChanges new outboundContinuefrom = %s", next);
-    co_await rememberP("outboundContinueFrom", next);
+    co_await setStatusP("outboundContinueFrom", next);
     if (hasSent) co_return true;
   }
 }
@@ -172,32 +172,32 @@ Promise<bool> HxSyncAgent::sendNewsP() {
 
 Running<Value> HxSyncAgent::syncUntilDoneP() {
   log_.debug("syncUntilDoneP starting via %s", ":traceback:");
-  mustLookAgain_ = true;
-  if (!isUnderWay(syncing_)) syncing_ = syncP();
+  mustRepeat_ = true;
+  if (!isPending(syncing_)) syncing_ = syncP();
   return syncing_;
 }
 
 Promise<Value> HxSyncAgent::syncP() {
-  const Outcome outcome = co_await settled(sweepP());
+  const Outcome outcome = co_await settled(syncInRoundsP());
   log_.debug("syncUntilDoneP finished with %s, %s", outcome.status(), outcome[0]);
   co_return outcome;
 }
 
-Promise<Value> HxSyncAgent::sweepP() {
+Promise<Value> HxSyncAgent::syncInRoundsP() {
   bool hasDoneAnything = false;
   while (true) {
-    mustLookAgain_ = false;
+    mustRepeat_ = false;
     const bool hasReceived = co_await getChangesP();
-    if (takeStopRequest()) co_return "stopped";
+    if (stopIfRequested()) co_return "stopped";
     const bool hasSent = co_await sendUpdatesP();
-    if (takeStopRequest()) co_return "stopped";
+    if (stopIfRequested()) co_return "stopped";
     const bool isDone = !hasReceived && !hasSent;
     hasDoneAnything = hasDoneAnything || !isDone;
-    if (isDone && !mustLookAgain_) co_return hasDoneAnything;
+    if (isDone && !mustRepeat_) co_return hasDoneAnything;
   }
 }
 
-bool HxSyncAgent::takeStopRequest() {
+bool HxSyncAgent::stopIfRequested() {
   if (!shouldStop_) return false;
   isSyncing_.set(false);
   shouldStop_ = false;
@@ -212,7 +212,7 @@ void HxSyncAgent::startAutomaticSync() {
   if (isSyncing_->valueNow() == true) return;
   isSyncing_.set(true);
   pause_ = kShortestPause;
-  if (!isPumping_) pump();
+  if (!isSyncRunning_) startNextSync();
 }
 
 void HxSyncAgent::stopAutomaticSync() {
@@ -220,28 +220,28 @@ void HxSyncAgent::stopAutomaticSync() {
   shouldStop_ = true;
   if (isSyncing_->valueNow() != true) return;
   isSyncing_.set("pendingStop");
-  if (!isPumping_) takeStopRequest();
+  if (!isSyncRunning_) stopIfRequested();
 }
 
-void HxSyncAgent::pump() {
+void HxSyncAgent::startNextSync() {
   pauseEnds_.cancel();
   if (isSyncing_->valueNow() == false) return;
-  isPumping_ = true;
+  isSyncRunning_ = true;
   triggersSeen_ = triggers_;
   syncUntilDoneP()
-      ->whenResolvedDo([this](const Outcome& outcome) { rest(outcome); })
+      ->whenResolvedDo([this](const Outcome& outcome) { scheduleNextSync(outcome); })
       ->attachTo(this);
 }
 
-void HxSyncAgent::rest(const Outcome& outcome) {
-  isPumping_ = false;
-  if (outcome.isCanceled() || takeStopRequest()) return;
-  if (triggers_ != triggersSeen_) return pump();
+void HxSyncAgent::scheduleNextSync(const Outcome& outcome) {
+  isSyncRunning_ = false;
+  if (outcome.isCanceled() || stopIfRequested()) return;
+  if (triggers_ != triggersSeen_) return startNextSync();
   if (trigger_) return;
   pause_ = !outcome.isData() ? pause_ * 2 : outcome[0] == true ? kShortestPause : pause_ * 1.5;
   pause_ = std::min(pause_, kLongestPause);
   pauseEnds_ = HxTimer::Alarm(HxTimer::dueTick(pause_), [this](HxTimer::End end) {
-    if (end == HxTimer::End::due) pump();
+    if (end == HxTimer::End::due) startNextSync();
   });
 }
 

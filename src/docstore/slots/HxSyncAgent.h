@@ -53,16 +53,16 @@ class HxSyncAgent final : public Closeable {
 
  private:
   Promise<Table> statusP();
-  Running<void> rememberP(const char* key, const Value& value);
+  Running<void> setStatusP(const char* key, const Value& value);
   Promise<bool> receiveP(Promise<bool> sending);
-  Promise<bool> takeNewsP();
+  Promise<bool> receiveChangesP();
   Promise<bool> sendP(Promise<bool> receiving);
-  Promise<bool> sendNewsP();
+  Promise<bool> sendChangesP();
   Promise<Value> syncP();
-  Promise<Value> sweepP();
-  bool takeStopRequest();
-  void pump();
-  void rest(const Outcome& outcome);
+  Promise<Value> syncInRoundsP();
+  bool stopIfRequested();
+  void startNextSync();
+  void scheduleNextSync(const Outcome& outcome);
   LogSection sendDiagnosticLogData();
 
   const Ref<HxDocStore> store_;
@@ -76,12 +76,12 @@ class HxSyncAgent final : public Closeable {
   Promise<bool> receiving_;
   Promise<bool> sending_;
   Promise<Value> syncing_;
-  bool mustLookAgain_ = false;  // syncUntilDoneP was called since the last round began
+  bool mustRepeat_ = false;  // syncUntilDoneP was called since the last round began
 
   // Automatic sync.
   const Variable<Value> isSyncing_{Value(false)};
   bool shouldStop_ = false;
-  bool isPumping_ = false;  // false during a pause, and while automatic sync is off
+  bool isSyncRunning_ = false;  // false during a pause, and while automatic sync is off
   double pause_ = 0;
   HxTimer::Alarm pauseEnds_;
   Event trigger_;

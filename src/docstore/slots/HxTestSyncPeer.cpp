@@ -73,10 +73,10 @@ Promise<Table> HxTestSyncPeer::readP(Value since, Next next) {
 Promise<Table> HxTestSyncPeer::sendUpdatesP(const Table& updates) {
   updates_ = updates;
   sendUpdatesCalls_++;
-  return takeP(updates, std::exchange(nextSendUpdates_, {}));
+  return handleUpdatesP(updates, std::exchange(nextSendUpdates_, {}));
 }
 
-Promise<Table> HxTestSyncPeer::takeP(Table updates, Next next) {
+Promise<Table> HxTestSyncPeer::handleUpdatesP(Table updates, Next next) {
   if (next.delay > 0) co_await HxTimer::afterDelayP(next.delay);
   if (next.answer) co_return *next.answer;
   const bool isAnswerLost = losesAnswers_;

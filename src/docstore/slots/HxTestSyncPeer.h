@@ -69,7 +69,7 @@ class HxTestSyncPeer final : public HxSyncPeer {
   };
   static void setDelay(Next& next, double delay);
   Promise<Table> readP(Value since, Next next);
-  Promise<Table> takeP(Table updates, Next next);
+  Promise<Table> handleUpdatesP(Table updates, Next next);
   Promise<void> applyP(const Table& update) const;
 
   const Ref<HxDocStore> store_ = HxDocStore::atPath(":memory:");

@@ -93,7 +93,7 @@ Running<void> SyncInbox::reconcileP() {
 }
 
 Promise<void> SyncInbox::mergeP(Table ids) {
-  const Outcome outcome = co_await settled(mergeTogetherP(ids));
+  const Outcome outcome = co_await settled(mergeBatchP(ids));
   if (outcome.isError() && (ids.length() > 1 || isCollision(outcome))) {
     // Merge each document alone: one that was changed meanwhile, or can't be written, must not hold
     // up the others.
@@ -105,7 +105,7 @@ Promise<void> SyncInbox::mergeP(Table ids) {
 
 /// Merges several documents at once. Several clients may do this at the same time. So each reads
 /// the inbox last, and merges only what is still there.
-Promise<void> SyncInbox::mergeTogetherP(Table ids) {
+Promise<void> SyncInbox::mergeBatchP(Table ids) {
   const Table main = co_await store_->docValuesP(ids, "main");
   const Table agreed = co_await store_->docValuesP(ids, agreedSlot_);
   const Table sent = co_await store_->docValuesP(ids, agent_ + "-outbox");

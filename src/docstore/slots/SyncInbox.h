@@ -26,7 +26,7 @@ class SyncInbox final : public Object {
  private:
   Table recordOf(const Table& item) const;
   Promise<void> mergeP(Table ids);
-  Promise<void> mergeTogetherP(Table ids);
+  Promise<void> mergeBatchP(Table ids);
   void mergeInto(Table& documents, const Table& incoming, const Table& main, const Table& agreed);
 
   const Ref<HxDocStore> store_;

@@ -123,7 +123,7 @@ SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming
           withStatus(DocumentFormat::withoutFieldsIfDeleted(theirs), others, agent, received)};
 }
 
-bool SyncMerge::isSettled(const Table& main, std::string_view agent) {
+bool SyncMerge::isSendable(const Table& main, std::string_view agent) {
   const Value conflicts = statusOf(main, agent)["conflicts"];
   if (!conflicts.isTable() || main["_deleted"].isTrue()) return true;
   return LkTableUtils::deepEquals(HxTableMerge::applyOverlay(main, conflicts.table()), main,

@@ -36,7 +36,7 @@ struct Merged {
 Merged merge(std::string_view agent, const Table& incoming, const Table& main, const Table& agreed);
 
 /// Returns whether a document may be sent: it has no conflict, or its conflicts are resolved.
-bool isSettled(const Table& main, std::string_view agent);
+bool isSendable(const Table& main, std::string_view agent);
 
 /// Returns the update to send to the peer; std::nullopt if the peer has all fields already. The
 /// update is an overlay over the agreed value, or the whole of a new document. It also has

@@ -63,7 +63,7 @@ Promise<void> SyncOutbox::putOneP(Table document) {
   const Value conflicts = SyncMerge::statusOf(document, agent_)["conflicts"];
   log_.debug("putOneDocumentInOutboxP %s\n\nconflicts = %s", document, conflicts);
   if (isRefused(document, agent_)) co_return;
-  if (!SyncMerge::isSettled(document, agent_)) co_return holdBack(document);
+  if (!SyncMerge::isSendable(document, agent_)) co_return holdBack(document);
   const std::string id = document["_id"].toText();
   co_await store_->copySlotToSlotP(id, "main", slot_);
   if (!conflicts.isAbsent())
@@ -119,7 +119,7 @@ Promise<bool> SyncOutbox::sendBatchP(Table documents) {
       sent.append(document);
       updates.append(*update);
     } else {
-      co_await takeOutP(document);
+      co_await removeP(document);
     }
   }
   log_.debug("sendUpdatesP updates = %s", updates);
@@ -130,37 +130,37 @@ Promise<bool> SyncOutbox::sendBatchP(Table documents) {
   const Outcome outcome = co_await settled(answer);
   log_.debug("syncPeer:sendUpdatesP responded with status = %s\n\nperDocStatus = %s\n\n",
              outcome.status(), outcome[0]);
-  co_await settleP(sent, co_await answer);
+  co_await handleResponseP(sent, co_await answer);
   co_return true;
 }
 
-Promise<void> SyncOutbox::settleP(Table documents, Table refusals) {
+Promise<void> SyncOutbox::handleResponseP(Table documents, Table refusals) {
   auto refusalOf = [&](const Value& document) { return refusals[document.table()["_id"]]; };
-  auto isTaken = [&](const Value& document) { return refusalOf(document).isAbsent(); };
-  if (!refusals.empty() && std::ranges::all_of(documents.items(), isTaken))
+  auto isAccepted = [&](const Value& document) { return refusalOf(document).isAbsent(); };
+  if (!refusals.empty() && std::ranges::all_of(documents.items(), isAccepted))
     co_await Outcome::error("sync peer returned a table that did not have any errors");
 
   bool hasFailed = false;
   for (const Value& document : documents.items()) {
     const Value refusal = refusalOf(document);
     if (refusal.isAbsent()) {
-      co_await acceptP(document.table());
+      co_await recordAcceptanceP(document.table());
     } else if (isReplaced(refusal)) {
-      co_await replaceP(document.table(), refusal.table());
+      co_await deleteReplacedP(document.table(), refusal.table());
     } else {
-      co_await refuseP(document.table(), refusal);
+      co_await recordRefusalP(document.table(), refusal);
       hasFailed = hasFailed || !isEarly(refusal);
     }
   }
   if (hasFailed) co_await Outcome::error("sync peer rejected one or more documents");
 }
 
-Promise<void> SyncOutbox::acceptP(Table document) {
+Promise<void> SyncOutbox::recordAcceptanceP(Table document) {
   Table agreed = document.copy();
   for (const char* condition : {"_changeCounter", "_hash"}) agreed.set(condition, {});
   agreed.set("_slot", agreedSlot_);
   co_await store_->setDocValueP(agreed);
-  co_await takeOutP(document);
+  co_await removeP(document);
   co_await store_->applyOverlayP(SyncMerge::statusOverlay(
       document["_id"], agent_,
       {{"accepted", LkDate::timeInIso8601Format()}, {"error", removed()}}));
@@ -168,7 +168,7 @@ Promise<void> SyncOutbox::acceptP(Table document) {
 
 /// Removes a document from the outbox, unless a newer version was put there since it was sent, such
 /// as its deletion.
-Promise<void> SyncOutbox::takeOutP(const Table& document) {
+Promise<void> SyncOutbox::removeP(const Table& document) {
   return store_->quietlyDeleteSlotsP(
       Table::list({Table{{"_id", document["_id"]},
                          {"_slot", slot_},
@@ -177,17 +177,17 @@ Promise<void> SyncOutbox::takeOutP(const Table& document) {
 
 /// Deletes a document for which the peer has another one. If that other one was deleted here, its
 /// deletion has to be sent first, and the document waits.
-Promise<void> SyncOutbox::replaceP(Table document, Table refusal) {
+Promise<void> SyncOutbox::deleteReplacedP(Table document, Table refusal) {
   const Table other = co_await store_->docValueP(refusal["replacedBy"].text());
   if (other["_deleted"].isTrue()) {
-    co_await refuseP(document, Table{{"message", refusal["message"]}, {"isEarly", true}});
+    co_await recordRefusalP(document, Table{{"message", refusal["message"]}, {"isEarly", true}});
   } else {
-    co_await dropP(document["_id"].toText());
+    co_await deleteLocallyP(document["_id"].toText());
   }
 }
 
 /// Deletes a document that the peer never had or no longer has, without sending the deletion.
-Promise<void> SyncOutbox::dropP(std::string id) {
+Promise<void> SyncOutbox::deleteLocallyP(std::string id) {
   auto deletionIn = [&](std::string_view slot) {
     return Table{{"_id", id}, {"_slot", slot}, {"_deleted", true}};
   };
@@ -196,7 +196,7 @@ Promise<void> SyncOutbox::dropP(std::string id) {
   co_await store_->quietlyDeleteSlotP(id, slot_);
 }
 
-Promise<void> SyncOutbox::refuseP(Table document, Value refusal) {
+Promise<void> SyncOutbox::recordRefusalP(Table document, Value refusal) {
   const std::string id = document["_id"].toText();
   Table error = refusal.isTable() ? refusal.table().copy() : Table{{"message", refusal}};
   error.set("time", LkDate::timeInIso8601Format());
@@ -212,7 +212,7 @@ Promise<void> SyncOutbox::refuseP(Table document, Value refusal) {
   error.set("_replace", true);
   // A document that may have arrived without a response stays until the peer's next value shows
   // whether it did.
-  if (isPermanent || isEarly(refusal)) co_await takeOutP(document);
+  if (isPermanent || isEarly(refusal)) co_await removeP(document);
   co_await store_->applyOverlayP(
       SyncMerge::statusOverlay(id, agent_, {{"accepted", removed()}, {"error", error}}));
 }

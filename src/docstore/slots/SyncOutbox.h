@@ -39,12 +39,12 @@ class SyncOutbox final : public Object {
   Promise<void> putOneP(Table document);
   void holdBack(const Table& document);
   Promise<bool> sendBatchP(Table documents);
-  Promise<void> settleP(Table documents, Table refusals);
-  Promise<void> acceptP(Table document);
-  Promise<void> takeOutP(const Table& document);
-  Promise<void> replaceP(Table document, Table refusal);
-  Promise<void> dropP(std::string id);
-  Promise<void> refuseP(Table document, Value refusal);
+  Promise<void> handleResponseP(Table documents, Table refusals);
+  Promise<void> recordAcceptanceP(Table document);
+  Promise<void> removeP(const Table& document);
+  Promise<void> deleteReplacedP(Table document, Table refusal);
+  Promise<void> deleteLocallyP(std::string id);
+  Promise<void> recordRefusalP(Table document, Value refusal);
 
   const Ref<HxDocStore> store_;
   const Ref<HxSyncPeer> peer_;

@@ -89,7 +89,7 @@ Behavior<Table, std::optional<bool>> ZuDocStoreViaHxDocStore::docValueB(std::str
     if (!document.isTable()) return {};
     Table shown = fromSlots(document.table());
     shown.set("_docType", type);
-    return announced(std::exchange(before, shown), shown);
+    return nextValues(std::exchange(before, shown), shown);
   };
   return Behavior<Table, std::optional<bool>>(AnyBehavior(store_->docValueB(docId))->mapB(read));
 }
@@ -97,7 +97,7 @@ Behavior<Table, std::optional<bool>> ZuDocStoreViaHxDocStore::docValueB(std::str
 Running<void> ZuDocStoreViaHxDocStore::setServerValueP(std::string_view docType,
                                                        std::string_view docId, const Table& value,
                                                        const Table& options) {
-  return takeServerValueP(toSlots(docType, docId, value), options["clearLocalOverlay"].isTrue());
+  return mergeServerValueP(toSlots(docType, docId, value), options["clearLocalOverlay"].isTrue());
 }
 
 Running<Table> ZuDocStoreViaHxDocStore::setServerValuesP(const Table& documents) {
@@ -106,16 +106,16 @@ Running<Table> ZuDocStoreViaHxDocStore::setServerValuesP(const Table& documents)
     const Table document = entry.table();
     items.append(toSlots(document["docType"].text(), document["docId"], document["value"].table()));
   }
-  return takeServerValuesP(items);
+  return mergeServerValuesP(items);
 }
 
-Running<Table> ZuDocStoreViaHxDocStore::takeServerValuesP(Table documents) {
+Running<Table> ZuDocStoreViaHxDocStore::mergeServerValuesP(Table documents) {
   const Table refused = co_await inbox_->putP(documents);
   co_await inbox_->reconcileP();
   co_return refused;
 }
 
-Running<void> ZuDocStoreViaHxDocStore::takeServerValueP(Table document, bool replacesEdits) {
+Running<void> ZuDocStoreViaHxDocStore::mergeServerValueP(Table document, bool replacesEdits) {
   if (replacesEdits) {
     // Write the new fields first: the merge then finds no edits that it would keep.
     const Table current = co_await store_->docValueP(document["_id"].text());
@@ -125,7 +125,7 @@ Running<void> ZuDocStoreViaHxDocStore::takeServerValueP(Table document, bool rep
     replaced.set("_slot", "main");
     co_await store_->setDocValueP(replaced);
   }
-  const Table refused = co_await takeServerValuesP(Table::list({document}));
+  const Table refused = co_await mergeServerValuesP(Table::list({document}));
   if (!refused.empty()) co_await Outcome::error(refused[1].table()["error"].text());
 }
 

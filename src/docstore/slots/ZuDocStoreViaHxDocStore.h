@@ -47,8 +47,8 @@ class ZuDocStoreViaHxDocStore final : public DocumentStore {
   std::string toText() const override { return "ZuDocStore wrapper for " + store_->toText(); }
 
  private:
-  Running<Table> takeServerValuesP(Table documents);
-  Running<void> takeServerValueP(Table document, bool replacesEdits);
+  Running<Table> mergeServerValuesP(Table documents);
+  Running<void> mergeServerValueP(Table document, bool replacesEdits);
 
   const Ref<HxDocStore> store_;
   const std::string catalogId_;

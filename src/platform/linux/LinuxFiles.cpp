@@ -91,7 +91,7 @@ class LinuxFile : public File {
     return {{static_cast<const char*>(start), size}, std::move(owner)};
   }
   void sync() override { syncToDisk(descriptor_, path_); }
-  void keepToUser() override {
+  void restrictToOwner() override {
     if (fchmod(descriptor_, 0600) != 0) throw DiskError("protect", path_, errno);
   }
   bool publish(const std::string& path) override {

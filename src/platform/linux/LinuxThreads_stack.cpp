@@ -19,14 +19,14 @@ constexpr int kSignal = SIGURG;  // unused by other code, and ignored by default
 constexpr time_t kPatience = 1;  // seconds
 
 /// What other threads need to ask for a thread's stack.
-struct Asked {
-  Asked() { sem_init(&answered, 0, 0); }
-  ~Asked() { sem_destroy(&answered); }
+struct TargetThread {
+  TargetThread() { sem_init(&answered, 0, 0); }
+  ~TargetThread() { sem_destroy(&answered); }
 
   const pthread_t thread = pthread_self();
   std::mutex mutex;  // allows one request at a time
   bool isAlive = true;
-  bool owesAnswer = false;
+  bool isAnswerPending = false;
   sem_t answered;
   const void* addresses[100];
   size_t count = 0;
@@ -36,28 +36,30 @@ struct Asked {
 void answer(int, siginfo_t* signal, void*) {
   if (signal->si_code != SI_QUEUE) return;
   const int code = errno;
-  auto* asked = static_cast<Asked*>(signal->si_value.sival_ptr);
-  asked->count = HxDebugTraceback::unwind(asked->addresses, std::size(asked->addresses));
-  sem_post(&asked->answered);
+  auto* target = static_cast<TargetThread*>(signal->si_value.sival_ptr);
+  target->count = HxDebugTraceback::unwind(target->addresses, std::size(target->addresses));
+  sem_post(&target->answered);
   errno = code;
 }
 
-std::string ask(Asked& asked) {
-  std::scoped_lock lock(asked.mutex);
-  if (!asked.isAlive) return {};
-  if (asked.owesAnswer && sem_trywait(&asked.answered) == 0) asked.owesAnswer = false;  // too late
-  if (!asked.owesAnswer && pthread_sigqueue(asked.thread, kSignal, {.sival_ptr = &asked}) != 0)
+std::string ask(TargetThread& target) {
+  std::scoped_lock lock(target.mutex);
+  if (!target.isAlive) return {};
+  if (target.isAnswerPending && sem_trywait(&target.answered) == 0)
+    target.isAnswerPending = false;  // too late
+  if (!target.isAnswerPending &&
+      pthread_sigqueue(target.thread, kSignal, {.sival_ptr = &target}) != 0)
     return {};
   timespec end;
   clock_gettime(CLOCK_REALTIME, &end);
   end.tv_sec += kPatience;
-  while (sem_timedwait(&asked.answered, &end) != 0) {
+  while (sem_timedwait(&target.answered, &end) != 0) {
     if (errno == EINTR) continue;
-    asked.owesAnswer = true;
+    target.isAnswerPending = true;
     return {};
   }
-  asked.owesAnswer = false;
-  return {reinterpret_cast<const char*>(asked.addresses), asked.count * sizeof(void*)};
+  target.isAnswerPending = false;
+  return {reinterpret_cast<const char*>(target.addresses), target.count * sizeof(void*)};
 }
 
 void maskSignal(int how) {
@@ -77,17 +79,17 @@ struct Readable final : ModuleState {
     maskSignal(SIG_UNBLOCK);
   }
   ~Readable() override {
-    std::scoped_lock lock(asked->mutex);
-    asked->isAlive = false;
+    std::scoped_lock lock(target->mutex);
+    target->isAlive = false;
     maskSignal(SIG_BLOCK);  // ignore requests that come too late
   }
-  const std::shared_ptr<Asked> asked = std::make_shared<Asked>();
+  const std::shared_ptr<TargetThread> target = std::make_shared<TargetThread>();
 };
 
 }  // namespace
 
 std::function<std::string()> LinuxThreads::stackReader() {
-  return [asked = Universe::current().state<Readable>().asked] { return ask(*asked); };
+  return [target = Universe::current().state<Readable>().target] { return ask(*target); };
 }
 
 }  // namespace talvo

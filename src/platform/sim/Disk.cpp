@@ -26,25 +26,25 @@ class Disk::SQLiteCalls {
   }
   static void remove(Disk* disk) {
     std::erase(disks_, disk);
-    std::erase_if(placesOfFiles_, [disk](auto& file) { return file.second.disk == disk; });
+    std::erase_if(locations_, [disk](auto& file) { return file.second.disk == disk; });
   }
 
  private:
   static bool replace() {
     sqlite3_vfs* system = sqlite3_vfs_find(nullptr);
-    auto put = [system](const char* name, auto call, auto& original) {
+    auto replaceCall = [system](const char* name, auto call, auto& original) {
       original = reinterpret_cast<std::remove_reference_t<decltype(original)>>(
           system->xGetSystemCall(system, name));
       system->xSetSystemCall(system, name, reinterpret_cast<sqlite3_syscall_ptr>(call));
     };
-    put("open", open, open_);
-    put("read", read, read_);
-    put("pread", pread, pread_);
-    put("pread64", pread, pread_);
-    put("write", write, write_);
-    put("pwrite", pwrite, pwrite_);
-    put("pwrite64", pwrite, pwrite_);
-    put("ftruncate", ftruncate, ftruncate_);
+    replaceCall("open", open, open_);
+    replaceCall("read", read, read_);
+    replaceCall("pread", pread, pread_);
+    replaceCall("pread64", pread, pread_);
+    replaceCall("write", write, write_);
+    replaceCall("pwrite", pwrite, pwrite_);
+    replaceCall("pwrite64", pwrite, pwrite_);
+    replaceCall("ftruncate", ftruncate, ftruncate_);
 
     // SQLite syncs with a call that can't be replaced, so replace the sync function of each file.
     static sqlite3_vfs own = *system;
@@ -52,7 +52,7 @@ class Disk::SQLiteCalls {
     own.xOpen = [](sqlite3_vfs*, const char* path, sqlite3_file* file, int flags, int* result) {
       int code = system_->xOpen(system_, path, file, flags, result);
       if (code != SQLITE_OK || !path) return code;
-      placesOfFiles_[file] = {diskOf(path), path};
+      locations_[file] = {diskOf(path), path};
       auto [methods, isNew] = methods_.try_emplace(file->pMethods, *file->pMethods);
       methods->second.xSync = sync;
       sync_ = file->pMethods->xSync;
@@ -69,11 +69,11 @@ class Disk::SQLiteCalls {
       if (path.starts_with(disk->root())) return disk;
     return nullptr;
   }
-  struct Place {
+  struct Location {
     Disk* disk = nullptr;
     std::string path = {};
   };
-  static Place placeOf(int file) {
+  static Location locationOf(int file) {
     char path[4096];
     std::string link = "/proc/self/fd/" + std::to_string(file);
     ssize_t size = readlink(link.c_str(), path, sizeof path);
@@ -94,40 +94,40 @@ class Disk::SQLiteCalls {
     return open_(path, flags, mode);
   }
   static ssize_t read(int file, void* bytes, size_t size) {
-    return fails(placeOf(file).disk, false) ? -1 : read_(file, bytes, size);
+    return fails(locationOf(file).disk, false) ? -1 : read_(file, bytes, size);
   }
   static ssize_t pread(int file, void* bytes, size_t size, off_t offset) {
-    return fails(placeOf(file).disk, false) ? -1 : pread_(file, bytes, size, offset);
+    return fails(locationOf(file).disk, false) ? -1 : pread_(file, bytes, size, offset);
   }
   static int ftruncate(int file, off_t size) {
-    Place place = placeOf(file);
-    if (fails(place.disk, true)) return -1;
-    remember(place, file, size, std::string::npos);
+    Location location = locationOf(file);
+    if (fails(location.disk, true)) return -1;
+    remember(location, file, size, std::string::npos);
     return ftruncate_(file, size);
   }
   static int sync(sqlite3_file* file, int flags) {
-    Place& place = placesOfFiles_[file];
-    if (fails(place.disk, true)) return SQLITE_IOERR_FSYNC;
+    Location& location = locations_[file];
+    if (fails(location.disk, true)) return SQLITE_IOERR_FSYNC;
     int result = sync_(file, flags);
-    if (place.disk && result == SQLITE_OK) place.disk->unsyncedWrites_.erase(place.path);
+    if (location.disk && result == SQLITE_OK) location.disk->unsyncedWrites_.erase(location.path);
     return result;
   }
   /// Stores the bytes that are about to be overwritten, for `losePower`.
-  static void remember(const Place& place, int file, off_t offset, size_t size) {
-    if (!place.disk) return;
+  static void remember(const Location& location, int file, off_t offset, size_t size) {
+    if (!location.disk) return;
     struct stat status;
     fstat(file, &status);
     size_t rest = static_cast<size_t>(std::max<off_t>(status.st_size - offset, 0));
     std::string before(std::min(size, rest), '\0');
     if (pread_(file, before.data(), before.size(), offset) < 0) return;
-    place.disk->unsyncedWrites_[place.path].push_back(
+    location.disk->unsyncedWrites_[location.path].push_back(
         {static_cast<uint64_t>(offset), std::move(before), static_cast<uint64_t>(status.st_size)});
   }
   template <class Write>
   static ssize_t writing(int file, off_t offset, size_t size, Write write) {
-    Place place = placeOf(file);
-    int code = place.disk ? place.disk->writing(size) : 0;
-    remember(place, file, offset, size);
+    Location location = locationOf(file);
+    int code = location.disk ? location.disk->writing(size) : 0;
+    remember(location, file, offset, size);
     ssize_t written = write(size);
     if (code == 0) return written;
     errno = code;
@@ -151,7 +151,7 @@ class Disk::SQLiteCalls {
   static inline int (*ftruncate_)(int, off_t);
 
   static inline sqlite3_vfs* system_;
-  static inline std::map<sqlite3_file*, Place> placesOfFiles_;
+  static inline std::map<sqlite3_file*, Location> locations_;
   static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods> methods_;
   static inline int (*sync_)(sqlite3_file*, int);
 };
@@ -187,7 +187,7 @@ class Disk::OpenFile final : public File {
     disk_.unsyncedFiles_.erase(path_);
     isSynced_ = true;
   }
-  void keepToUser() override { file_->keepToUser(); }
+  void restrictToOwner() override { file_->restrictToOwner(); }
   bool publish(const std::string& path) override {
     disk_.changing(path);
     if (!file_->publish(path)) return false;

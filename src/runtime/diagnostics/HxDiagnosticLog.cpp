@@ -62,7 +62,7 @@ Table threadStats() {
   Universe& universe = Universe::current();
   auto kilobytes = [](size_t bytes) { return static_cast<double>(bytes / 1024); };
   double before = kilobytes(universe.bytesInUse());
-  universe.keepHouse();
+  universe.runHousekeeping();
   return {{"threadName", universe.name()},
           {"currentSize", before},
           {"sizeAfterGC", kilobytes(universe.bytesInUse())},

@@ -129,7 +129,7 @@ void collect(double limit) {
   for (int i = 0; i < limit && universe.bytesInUse() != before; i++) {
     before = universe.bytesInUse();
     universe.endGeneration();
-    universe.keepHouse();
+    universe.runHousekeeping();
   }
 }
 

@@ -247,7 +247,7 @@ Value HxZuSyncPeer::refusalIn(const Request& request, const ServiceAnswer& answe
       return refusal("Got error " + std::to_string(code) + " for a photo in an album");
   }
   const bool isDeletion = request.body.empty();
-  if (answer.isTaken() || (isDeletion && answer.isMissing())) return false;
+  if (answer.isStored() || (isDeletion && answer.isMissing())) return false;
   if (isDeletion || !answer.isLastingRefusal()) return answer.reason();
   Table refused = refusal("Upload rejected");
   refused.set("resultCode", answer.header("X-Result-Code"));

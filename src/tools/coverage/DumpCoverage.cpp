@@ -70,7 +70,7 @@ Outcome SetupCoverage::dumpCoverage(const std::string& folder) {
 }
 
 void SetupCoverage::addTo(ModuleRegistry& registry) {
-  registry.addToThreads([] {
+  registry.onThreadStart([] {
     for (const char* message : {"DEBUG_dumpCoverageP", "DEBUG_dumpCoverage"})
       HxRequestDispatcher::onMessage(
           message, [](const std::string& folder) { return dumpCoverage(folder); });

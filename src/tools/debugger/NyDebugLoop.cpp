@@ -18,7 +18,7 @@ Log& log() { return LkLogging::log("NyDebugLoop"); }
 
 /// Returns whether a stack frame belongs to the code that halts a thread or reads its stack. Such
 /// frames aren't shown.
-bool isOfDebugger(const Traceback::Place& place) {
+bool isOfDebugger(const Traceback::Frame& place) {
   constexpr std::string_view kFiles[] = {
       "Error.cpp",      "HxDebugTraceback.cpp", "LinuxThreads_stack.cpp",
       "NyDebugger.cpp", "NyDebugLoop.cpp",      "NyDebugLoop.h"};
@@ -28,12 +28,12 @@ bool isOfDebugger(const Traceback::Place& place) {
 double now() { return Universe::current().process().clock().monotonic(); }
 
 /// Returns whether a stack frame belongs to the script engine.
-bool isOfEngine(const Traceback::Place& place) {
+bool isOfEngine(const Traceback::Frame& place) {
   return place.file.starts_with("ScriptEngine.") || place.file.starts_with("ScriptValues.") ||
          place.file == "NyCoroutineSupport.cpp";
 }
 
-Table recordOf(const Traceback::Place& place) {
+Table recordOf(const Traceback::Frame& place) {
   return {{"name", place.function.empty() ? "< ? >" : place.function},
           {"namewhat", ""},
           {"what", "C++"},
@@ -41,8 +41,8 @@ Table recordOf(const Traceback::Place& place) {
           {"currentline", place.line}};
 }
 
-std::vector<Traceback::Place> placesOf(const Traceback& stack) {
-  std::vector<Traceback::Place> places = stack.places();
+std::vector<Traceback::Frame> placesOf(const Traceback& stack) {
+  std::vector<Traceback::Frame> places = stack.frames();
   places.erase(places.begin(), std::ranges::find_if_not(places, isOfDebugger));
   return places;
 }
@@ -197,7 +197,7 @@ void NyDebugLoop::lookAround(lua_State* script) {
 
 Table NyDebugLoop::framesOf(const Traceback& stack) {
   Table frames;
-  for (const Traceback::Place& place : placesOf(stack)) frames.append(recordOf(place));
+  for (const Traceback::Frame& place : placesOf(stack)) frames.append(recordOf(place));
   return frames;
 }
 

@@ -84,7 +84,7 @@ NyDebugger::NyDebugger(Process& process, const Table& settings)
   thread_ = std::thread([this, url] { runHub(url); });
 
   process.setDebugger(this);
-  process.modules().addToThreads(
+  process.modules().onThreadStart(
       [this] { Universe::current().state<NyDebugLoop>().begin(hub_, threadCount_++); });
   process.shared<ScriptWatchers>().onNewEngine.push_back(
       [](ScriptEngine& engine) { Universe::current().state<NyDebugLoop>().watch(engine); });
@@ -112,7 +112,7 @@ void NyDebugger::writeTokenFile() const {
   auto& files = process_.use<Files>();
   if (files.attributes(tokenFile_)) files.remove(tokenFile_);
   auto file = files.makeDraft(tokenFile_.substr(0, tokenFile_.rfind('/')));
-  file->keepToUser();
+  file->restrictToOwner();
   file->write(kHeader + (": " + bearer()));
   if (!file->publish(tokenFile_)) throw Error("Somebody else has made " + tokenFile_);
 }
@@ -206,7 +206,7 @@ void NyDebugger::halt(std::string_view reason) {
   if (hub_.breakOnHalt) Universe::current().state<NyDebugLoop>().halt(reason);
 }
 
-void NyDebugger::noteError(std::string_view message) {
+void NyDebugger::onError(std::string_view message) {
   if (hub_.breakOnThrow) Universe::current().state<NyDebugLoop>().haltAtError(message);
 }
 

@@ -55,7 +55,7 @@ class NyDebugger final : public HostDebugger {
   uint16_t port() const { return server_ ? server_->port() : 0; }
 
   void halt(std::string_view reason) override;
-  void noteError(std::string_view message) override;
+  void onError(std::string_view message) override;
 
  private:
   std::string bearer() const { return "Bearer " + token_; }

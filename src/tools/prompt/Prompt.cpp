@@ -216,7 +216,8 @@ std::string Prompt::save(const Value& value, const std::string& path) {
     LkFileUtils::replaceFile(path, bytes).valuesOrThrow();
     return path;
   };
-  if (auto* picture = value.as<LkImage>()) return write(Jpeg::encode(*picture, Jpeg::kForKeeping));
+  if (auto* picture = value.as<LkImage>())
+    return write(Jpeg::encode(*picture, Jpeg::kExportQuality));
   if (auto* data = value.as<DataBlob>()) return write(data->view());
   if (value.isText()) return write(value.text());
   throw Error("save takes a text, data or a picture; json(value) makes a text of any value");

@@ -35,7 +35,7 @@ bool isMatch(const Value& actual, const Value& expected) {
 void reclaim() {
   for (int pass = 0; pass < 2; pass++) {
     ScriptEngine::current().collect();
-    Universe::current().keepHouse();
+    Universe::current().runHousekeeping();
   }
 }
 

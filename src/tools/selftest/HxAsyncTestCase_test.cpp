@@ -12,7 +12,7 @@ using testing::StartsWith;
 class HxAsyncTestCaseTest : public SelfTestFixture {
  protected:
   HxAsyncTestCaseTest() {
-    device.process().modules().addToThreads([] {
+    device.process().modules().onThreadStart([] {
       auto& engine = ScriptEngine::current();
       engine.setGlobal("resolvedP", Function([](std::string_view status, Args values) {
                          return LkPromises::resolvedPromiseP(Outcome(status, values));

@@ -33,7 +33,7 @@ class SelfTestFixture : public sim::Simulated {
     ScriptModules::addScripts(modules, scripts_);
     ScriptModules::addScripts(modules, folders->paths["Resources"] + "/selftests");
     // Each test module runs on its own worker, whose engine needs this function too.
-    modules.addToThreads(
+    modules.onThreadStart(
         [] { ScriptEngine::current().setGlobal("afterDelayP", Function(HxTimer::afterDelayP)); });
   }
 

@@ -57,7 +57,7 @@ Table ZuCatalogTestUtils::makeWorkerThreadMock(const Table& allowed) {
 Running<void> ZuCatalogTestUtils::importPhotosP(Ref<Catalog> catalog, Value photos) {
   const size_t count =
       photos.isNumber() ? static_cast<size_t>(photos.number()) : photos.table().length();
-  const std::string picture = Jpeg::encode(Bitmap({kSide, kSide}), Jpeg::kForScreens);
+  const std::string picture = Jpeg::encode(Bitmap({kSide, kSide}), Jpeg::kRenditionQuality);
   for (size_t number = 1; number <= count; number++) {
     const Table photo = photos.isNumber() ? Table() : photos.table()[number].table();
     const Value& name = photo["fileName"];

@@ -55,10 +55,10 @@ struct SlotStoreFixture : sim::Simulated {
   void addAsset(int number) {
     ask("PUT", "/assets/" + id(number) + "/revisions/" + id(number),
         R"({"subtype":"jpeg","payload":{}})");
-    takeNews("/assets/" + id(number));
+    download("/assets/" + id(number));
   }
   /// Stores on the device what the service has of a document.
-  void takeNews(const std::string& path) {
+  void download(const std::string& path) {
     Table entry = LkJsonDecoder::decodeWebSafeJson_stripNull(ask("GET", path).body.view()).table();
     store->applyOverlayP({{"_id", entry["_id"]},
                           {"_slot", "main"},
