@@ -1,6 +1,5 @@
 #include "accounts/LkKeychainService.h"
 
-#include <atomic>
 #include <set>
 
 #include "accounts/ZuAccountService.h"
@@ -23,6 +22,7 @@ using Text = std::string_view;
 constexpr Ask<std::optional<std::string>(Text key)> kRead{"read", kSecret};
 constexpr Ask<void(Text key, Text value)> kWrite{"write", kSecret};
 constexpr Ask<void(Text key)> kDelete{"delete", kSecret};
+constexpr Ask<void(Text userId)> kDeleteOthers{"deleteOthers"};
 
 struct Client final : ModuleState {
   static HxWorkerThread& worker() { return *Universe::current().state<Client>().handle; }
@@ -47,9 +47,9 @@ class Keychain {
     std::set<std::string> known = users();
     if (known.erase(key) > 0) note(known);
   }
-  void removeOthersThan(const std::optional<std::string>& currentUserId) {
+  void removeOthersThan(std::string_view userId) {
     for (const std::string& user : users()) {
-      if (user == currentUserId) continue;
+      if (user == userId) continue;
       try {
         remove(user);
       } catch (const Error&) {
@@ -75,12 +75,6 @@ class Keychain {
   LkKeychainManager& entries_ = Universe::current().process().use<LkKeychainManager>();
 };
 
-/// Records for the whole process that the keychain's worker has started once. If it starts again
-/// later, a user may be signing in, whose new secrets must not be removed.
-struct Start {
-  std::atomic_flag isOver;
-};
-
 }  // namespace
 
 Promise<std::optional<std::string>> LkKeychainService::readP(std::string_view key) {
@@ -95,14 +89,16 @@ Running<void> LkKeychainService::deleteP(std::string_view key) {
   return Client::worker().requestP(kDelete(key))->runUntilDoneP();
 }
 
-void LkKeychainService::start() { Client::worker(); }
+void LkKeychainService::start() {
+  // The current user is read here, since a sign-out may follow before the worker has started.
+  const std::string userId = ZuAccountService::getCurrentUserId().value_or("");
+  Client::worker().requestP(kDeleteOthers(userId))->runUntilDone();
+}
 
 void LkKeychainService::addWorkerTo(ModuleRegistry& registry) {
   registry.add(kWorker, [](Module&) {
     HxCurrentThread::setThreadPriority(Threads::Priority::low);
     auto keychain = std::make_shared<Keychain>();
-    if (!Universe::current().process().shared<Start>().isOver.test_and_set())
-      keychain->removeOthersThan(ZuAccountService::getCurrentUserId());
     HxRequestDispatcher::onMessage(
         kRead, [keychain](const std::string& key) { return keychain->read(key); });
     HxRequestDispatcher::onMessageNoCancel(
@@ -111,6 +107,8 @@ void LkKeychainService::addWorkerTo(ModuleRegistry& registry) {
         });
     HxRequestDispatcher::onMessageNoCancel(
         kDelete, [keychain](const std::string& key) { keychain->remove(key); });
+    HxRequestDispatcher::onMessageNoCancel(
+        kDeleteOthers, [keychain](std::string_view userId) { keychain->removeOthersThan(userId); });
   });
 }
 

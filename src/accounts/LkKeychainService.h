@@ -18,8 +18,8 @@ Promise<std::optional<std::string>> readP(std::string_view key);
 Running<void> writeP(std::string_view key, std::string_view value);
 Running<void> deleteP(std::string_view key);
 
-/// Starts the keychain's worker thread. Its first start in a process also deletes the secrets of
-/// users who aren't signed in, which remain if the app is killed during a sign-in or sign-out.
+/// Deletes the secrets of users who aren't signed in. These remain if the app is killed during a
+/// sign-in or sign-out. Called once when the app starts, before anybody can sign in or out.
 void start();
 
 void addWorkerTo(ModuleRegistry& registry);

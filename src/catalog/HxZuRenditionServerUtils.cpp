@@ -71,7 +71,7 @@ bool HxZuRenditionServerUtils::shouldTouchRendition(std::string_view renditionNa
 
 void HxZuRenditionServerUtils::touchRendition(Catalog& catalog, std::string_view assetId,
                                               std::string_view renditionName) {
-  if (!shouldTouchRendition(renditionName)) return;
+  if (catalog.hasBeenOrWillBeClosed() || !shouldTouchRendition(renditionName)) return;
   touchP(catalog, std::string(assetId), std::string(renditionName))->runUntilDone();
 }
 

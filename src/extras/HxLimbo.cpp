@@ -18,7 +18,7 @@ struct Entry {
 
 using Pool = std::map<uint64_t, Entry>;  // in the order in which they were added
 
-struct Place {
+struct Position {
   Pool* pool;
   uint64_t number;
 };
@@ -28,19 +28,19 @@ class Limbo final : public ModuleState {
   static Limbo& current() { return Universe::current().state<Limbo>(); }
 
   void add(Entry entry) {
-    auto known = places_.find(entry.object.get());
-    if (known != places_.end()) {
+    auto known = positions_.find(entry.object.get());
+    if (known != positions_.end()) {
       const Traceback& added = known->second.pool->at(known->second.number).added;
       print("Tried to add an object (" + entry.object->toText() +
             ") to limbo that was already added at " +
             (added ? added.toText() : "(no traceback recorded)"));
     } else {
-      place(std::move(entry));
+      insert(std::move(entry));
     }
   }
 
   void remove(const Object* object) {
-    if (auto found = places_.find(object); found != places_.end()) take(found->second);
+    if (auto found = positions_.find(object); found != positions_.end()) extract(found->second);
   }
 
   void processCurrent(bool hasEnded) {
@@ -63,48 +63,49 @@ class Limbo final : public ModuleState {
 
   Values runInPool(const std::function<Values()>& fn) {
     std::shared_ptr<Pool> around = std::exchange(innermost_, std::make_shared<Pool>());
-    auto leave = [&] { return std::exchange(innermost_, std::move(around)); };
+    auto leavePool = [&] { return std::exchange(innermost_, std::move(around)); };
     try {
       Values results = fn();
-      std::shared_ptr<Pool> pool = leave();
+      std::shared_ptr<Pool> pool = leavePool();
       for (const Value& result : results) {
-        auto found = result.isObject() ? places_.find(result.object()) : places_.end();
-        if (found != places_.end() && found->second.pool == pool.get()) place(take(found->second));
+        auto found = result.isObject() ? positions_.find(result.object()) : positions_.end();
+        if (found != positions_.end() && found->second.pool == pool.get())
+          insert(extract(found->second));
       }
       process(*pool, true);
       return results;
     } catch (...) {
-      process(*leave(), false);
+      process(*leavePool(), false);
       throw;
     }
   }
 
   void letGo() override {
-    places_.clear();
+    positions_.clear();
     root_ = innermost_ = nullptr;
   }
 
  private:
   bool isRootInnermost() const { return root_ && innermost_ == root_; }
 
-  void place(Entry entry) {
+  void insert(Entry entry) {
     if (!innermost_) {
       root_ = innermost_ = std::make_shared<Pool>();
       processLater();
     }
-    places_[entry.object.get()] = {innermost_.get(), ++lastNumber_};
+    positions_[entry.object.get()] = {innermost_.get(), ++lastNumber_};
     innermost_->emplace(lastNumber_, std::move(entry));
   }
 
-  Entry take(Place place) {
-    Entry entry = std::move(place.pool->extract(place.number).mapped());
-    places_.erase(entry.object.get());
+  Entry extract(Position position) {
+    Entry entry = std::move(position.pool->extract(position.number).mapped());
+    positions_.erase(entry.object.get());
     return entry;
   }
 
   void process(Pool& pool, bool hasEnded) {
     while (!pool.empty()) {
-      Entry entry = take({&pool, pool.begin()->first});
+      Entry entry = extract({&pool, pool.begin()->first});
       Universe::guarded("HxLimbo", [&] { entry.handler(entry.object, hasEnded, entry.added); });
     }
   }
@@ -121,7 +122,7 @@ class Limbo final : public ModuleState {
 
   std::shared_ptr<Pool> root_;  // the thread's own pool; null while it isn't needed
   std::shared_ptr<Pool> innermost_;
-  std::unordered_map<const Object*, Place> places_;
+  std::unordered_map<const Object*, Position> positions_;
   uint64_t lastNumber_ = 0;
 };
 

@@ -19,7 +19,7 @@ void HxNodeWatcher::spinUpNodeWatcher() {
   if (debugNodeBursts_ && !std::exchange(reports_, true)) scheduleReport();
 }
 
-void HxNodeWatcher::note(Object* node) {
+void HxNodeWatcher::recordCreation(Object* node) {
   nodes_.push_back({node, epoch_, HxDebugTraceback::traceback()});
 }
 
@@ -48,12 +48,12 @@ std::string HxNodeWatcher::describeNewNodes() const {
   std::map<std::string, int> counts;
   for (const Watched& watched : nodes_)
     if (watched.epoch == epoch_) ++counts[watched.created.toText({"HxNodeWatcher"})];
-  std::vector<std::pair<std::string, int>> places(counts.begin(), counts.end());
-  std::ranges::stable_sort(places, std::greater(), &std::pair<std::string, int>::second);
+  std::vector<std::pair<std::string, int>> byCount(counts.begin(), counts.end());
+  std::ranges::stable_sort(byCount, std::greater(), &std::pair<std::string, int>::second);
   std::string text;
-  for (auto& [place, count] : places)
+  for (auto& [traceback, count] : byCount)
     text += formatText("%s%d new %s nodes :: %s", text.empty() ? "" : "\n\n", count, nodeTypeName_,
-                       place);
+                       traceback);
   return text;
 }
 

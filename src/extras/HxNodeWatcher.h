@@ -27,7 +27,7 @@ class HxNodeWatcher {
   void watchNode(Object* node, const Value& kind = true) {
     spinUpNodeWatcher();
     kinds_.put(Value(node), kind);
-    if (debugNodeBursts_) note(node);
+    if (debugNodeBursts_) recordCreation(node);
   }
   /// Returns whether the value is a node whose kind isn't false.
   bool isNode(const Value& value) { return getNodeKind(value).value_or(false) != false; }
@@ -43,7 +43,7 @@ class HxNodeWatcher {
     int epoch;
     Traceback created;
   };
-  void note(Object* node);
+  void recordCreation(Object* node);
   void scheduleReport();
   void report();
   std::string describeNewNodes() const;

@@ -59,7 +59,7 @@ HxZuAlbumAssetUploader::HxZuAlbumAssetUploader(const HxZuCatalog& catalog,
           albums_->rowsB(), kTasks, kBlackout, [this](const Table& row) {
             return uploadAssetsForAlbumP(std::string(row[1].text()))
                 ->observeP([albums = albums_, row](const Outcome& outcome) {
-                  albums->note(row, outcome.isError());
+                  albums->recordResult(row, outcome.isError());
                 });
           })) {
   mustClose();

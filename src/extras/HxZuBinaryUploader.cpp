@@ -38,7 +38,7 @@ void HxZuBinaryUploader::startUploading(Order order) {
       rows_->rowsB(), kTasks, kBlackout, [this](const Table& row) {
         return uploadP({row[1].toText(), row[2].toText(), row[3].toText()})
             ->observeP([rows = rows_, row](const Outcome& outcome) {
-              rows->note(row, outcome.isError());
+              rows->recordResult(row, outcome.isError());
             });
       });
   addCloseTarget(scheduler_);
@@ -93,11 +93,11 @@ Promise<void> HxZuBinaryUploader::sendP(Item item) {
   log_.debug("Attempting to PUT %s", path);
   const ServiceAnswer answer =
       co_await settled(arguments_.catalog.putP(path, bytes, {.requestHeaders = binary.headers}));
-  co_await judgeP(item, path, answer);
+  co_await processResponseP(item, path, answer);
 }
 
-Promise<void> HxZuBinaryUploader::judgeP(const Item& item, const std::string& path,
-                                         const ServiceAnswer& answer) {
+Promise<void> HxZuBinaryUploader::processResponseP(const Item& item, const std::string& path,
+                                                   const ServiceAnswer& answer) {
   if (answer.httpStatus == 201) return Outcome::data(true);
   log_.error(
       "Got status %s back from Zu\n\nurl we sent data to was:\n\n%s\n\nHTML response body was:\n\n%s\n\n",

@@ -77,7 +77,8 @@ class HxZuBinaryUploader final : public Closeable {
   Promise<void> uploadP(const Item& item);
   Promise<void> sendP(Item item);
   BinaryProvider::Binary bytesP(const Item& item, const Table& asset) const;
-  Promise<void> judgeP(const Item& item, const std::string& path, const ServiceAnswer& answer);
+  Promise<void> processResponseP(const Item& item, const std::string& path,
+                                 const ServiceAnswer& answer);
   Promise<void> markP(const Item& item, const char* field, const Value& value);
   void begin(const std::string& assetId);
   void end(const Item& item, const Outcome& outcome);

@@ -21,7 +21,7 @@ namespace talvo::HxZuSyncTestUtils {
 
 /// The requests that a fake has received, each as a record. All copies of this object share the
 /// same records. It can be used from any thread.
-class Noted {
+class RecordedRequests {
  public:
   void add(const Table& record) const;
   Table all() const;
@@ -36,11 +36,11 @@ class Noted {
 
 /// The answers that a fake gives, by request. All copies of this object share the same answers. It
 /// can be used from any thread.
-class Canned {
+class PresetAnswers {
  public:
-  void set(std::string_view asked, const Outcome& answer) const;
+  void set(std::string_view request, const Outcome& answer) const;
   /// Returns the answer to a request, or a cancel if there is none.
-  Outcome find(std::string_view asked) const;
+  Outcome find(std::string_view request) const;
 
  private:
   struct Shared {
@@ -52,14 +52,14 @@ class Canned {
 
 struct LogRecord {
   /// The user's requests. Each has `requestMethod`, `url`, `body`, and the options as `args`.
-  Noted userGetPutRequests;
+  RecordedRequests userGetPutRequests;
   /// The responses by URL. A request for any other URL fails.
-  Canned userGetPutResponse;
+  PresetAnswers userGetPutResponse;
   /// The uploads. Each has `catalogUrl`, `docId`, `docType` and `uploadStatus`.
-  Noted zuCentralUploads;
+  RecordedRequests zuCentralUploads;
   /// The results by document. The key is the document's type followed by its id. The upload of any
   /// other document raises an Error.
-  Canned zuCentralUploadResults;
+  PresetAnswers zuCentralUploadResults;
 };
 
 /// Signs in a user with this profile. From now on, no user of this process contacts the service.

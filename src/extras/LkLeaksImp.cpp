@@ -29,31 +29,32 @@ struct Kinds final : ModuleState {
 };
 
 /// Returns the source line that created an object, without the engine's own functions.
-std::string placeOf(const Traceback& traceback) {
+std::string sourceLineOf(const Traceback& traceback) {
   static constexpr std::string_view kPlumbing[] = {
       "LkLeaksImp",       "LkReactive",         "LkReactive_combining",    "LkReactive_mapping",
       "LkReactive_sinks", "LkReactive_streams", "LkReactive_switching",    "ReactiveEngine",
       "NodeGraph",        "NodeFunction",       "LkRDirectedAcyclicGraph", "HxCloseSupport",
       "LkFunctionUtils",  "HxRequestDispatcher"};
-  static const std::regex kPlace(R"((\w+)\.\w+:\d+)");
+  static const std::regex kSourceLine(R"((\w+)\.\w+:\d+)");
   const std::string text = traceback.toText();
-  std::string place = ":-1";
-  for (std::sregex_iterator found(text.begin(), text.end(), kPlace), end; found != end; ++found) {
-    place = found->str();
+  std::string line = ":-1";
+  for (std::sregex_iterator found(text.begin(), text.end(), kSourceLine), end; found != end;
+       ++found) {
+    line = found->str();
     if (std::ranges::find(kPlumbing, found->str(1)) == std::end(kPlumbing)) break;
   }
-  return place;
+  return line;
 }
 
 void report(std::string_view name, const Kind& kind) {
-  std::map<std::string, size_t> places;
-  for (const Made& made : kind.objects) ++places[placeOf(made.where)];
-  const auto& [place, most] =
-      *std::ranges::max_element(places, {}, [](const auto& entry) { return entry.second; });
+  std::map<std::string, size_t> counts;
+  for (const Made& made : kind.objects) ++counts[sourceLineOf(made.where)];
+  const auto& [line, most] =
+      *std::ranges::max_element(counts, {}, [](const auto& entry) { return entry.second; });
   Universe& universe = Universe::current();
   universe.process().print("Leak report for thread: " + universe.name());
   universe.process().print(
-      formatText("New count (%s): %d (max: %s @ %d)", name, kind.objects.size(), place, most));
+      formatText("New count (%s): %d (max: %s @ %d)", name, kind.objects.size(), line, most));
 }
 
 }  // namespace

@@ -35,8 +35,8 @@ void LkReactiveBinding::set(const Value& value) {
 // `setField_` may set the field again. The latest call counts.
 
 void LkReactiveBinding::follow(const AnyPromise& promise) {
-  if (promise->isResolved()) return take(promise->outcome());
-  promise->whenResolvedDo([this](const Outcome& outcome) { take(outcome); })
+  if (promise->isResolved()) return applyOutcome(promise->outcome());
+  promise->whenResolvedDo([this](const Outcome& outcome) { applyOutcome(outcome); })
       ->attachTo(&owner_, promise_);
 }
 
@@ -53,7 +53,7 @@ void LkReactiveBinding::follow(const Event& node) {
   owner_.addCloseTarget(sink.get());
 }
 
-void LkReactiveBinding::take(const Outcome& outcome) {
+void LkReactiveBinding::applyOutcome(const Outcome& outcome) {
   if (outcome.isData()) return setPlain(outcome[0]);
   Universe::current().process().print(
       "Binding received promise result with status: " +

@@ -38,7 +38,7 @@ class LkReactiveBinding {
  private:
   void follow(const AnyPromise& promise);
   void follow(const Event& node);
-  void take(const Outcome& outcome);
+  void applyOutcome(const Outcome& outcome);
   void setPlain(const Value& value);
   void unbind();
 

@@ -17,8 +17,8 @@ std::string keyOf(const Table& row) {
 
 }  // namespace
 
-RowsToTry::RowsToTry(HxIndexStore& index, std::string_view sql, int places)
-    : places_(places), limit_(places) {
+RowsToTry::RowsToTry(HxIndexStore& index, std::string_view sql, int maxRows)
+    : maxRows_(maxRows), limit_(maxRows) {
   rows_ =
       index.queryB(sql, {limit_})->closingMapB([this](const Rows& rows) { return chosen(rows); });
 }
@@ -34,17 +34,17 @@ Table RowsToTry::chosen(const Rows& rows) const {
   return list;
 }
 
-void RowsToTry::note(const Table& row, bool hasFailed) {
+void RowsToTry::recordResult(const Table& row, bool hasFailed) {
   const std::string key = keyOf(row);
   if (!hasFailed) {
     failures_.erase(key);
   } else if (++failures_[key] == kPatience) {
-    limit_.set(places_ + ++setAside_);
+    limit_.set(maxRows_ + ++setAside_);
     HxTimer::afterDelayDo(kSetAside, [weak = Weak(this), key] {
       Ref<RowsToTry> self = weak.lock();
       if (!self || self->hasBeenOrWillBeClosed()) return;
       self->failures_.erase(key);
-      self->limit_.set(self->places_ + --self->setAside_);
+      self->limit_.set(self->maxRows_ + --self->setAside_);
     });
   }
 }

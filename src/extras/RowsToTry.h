@@ -13,13 +13,13 @@ namespace talvo {
 
 class RowsToTry final : public Closeable {
  public:
-  /// `sql` has to end in "LIMIT ?". `places` is the maximum number of rows at a time.
-  RowsToTry(HxIndexStore& index, std::string_view sql, int places);
+  /// `sql` has to end in "LIMIT ?". `maxRows` is the maximum number of rows at a time.
+  RowsToTry(HxIndexStore& index, std::string_view sql, int maxRows);
 
   /// The rows, in the form that HxQueryDrivenWorkQueueScheduler needs.
   const Behavior<Table>& rowsB() const noexcept { return rows_; }
   /// Records whether the work for a row has failed.
-  void note(const Table& row, bool hasFailed);
+  void recordResult(const Table& row, bool hasFailed);
 
   std::string_view className() const noexcept override { return "RowsToTry"; }
 
@@ -29,7 +29,7 @@ class RowsToTry final : public Closeable {
  private:
   Table chosen(const Rows& rows) const;
 
-  const int places_;
+  const int maxRows_;
   std::map<std::string, int> failures_;  // successive failures, by the row's values
   int setAside_ = 0;
   const Variable<int> limit_;

@@ -4,12 +4,14 @@
 #include <filesystem>
 
 #include "accounts/AccountsModules.h"
+#include "accounts/LkKeychainService.h"
 #include "catalog/CatalogModules.h"
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
 #include "host/CloudAccess.h"
 #include "images/ImagesModules.h"
 #include "import/ImportModules.h"
+#include "kernel/NyConfiguration.h"
 #include "media/MediaModules.h"
 #include "models/Models.h"
 #include "net/CurlHttp.h"
@@ -33,6 +35,14 @@ namespace {
 /// A terminal has no menus or buttons to enable.
 struct NoMenus final : HxCommandManagerImp {
   void updateCommandState(std::string_view, bool) override {}
+};
+
+/// This program's own code has no switches.
+struct NoSwitches final : NativeSwitches {
+  bool areNativeSwitchesInited() const override { return true; }
+  Outcome setNativeSwitch(std::string_view name, const Value&) override {
+    return Outcome::error("There is no native switch " + std::string(name));
+  }
 };
 
 }  // namespace
@@ -93,6 +103,12 @@ Host::Host(Options options)
   ToolsModules::addTo(modules);
 }
 
-void Host::startDebugger() { debugger_ = NyDebugger::start(process_); }
+void Host::start() {
+  NoSwitches switches;
+  NyConfiguration::start(switches);
+  debugger_ = NyDebugger::start(process_);
+  ModuleRegistry::beginThread();
+  LkKeychainService::start();
+}
 
 }  // namespace talvo

@@ -18,9 +18,9 @@ class Host {
  public:
   struct Options {
     /// Folder for all data of the app. By default it is a folder of the user who runs the program.
-    std::optional<std::string> data;
+    std::optional<std::string> data = {};
     /// If set, the app runs as on a phone, and this folder is the phone's photo library.
-    std::optional<std::string> photoLibrary;
+    std::optional<std::string> photoLibrary = {};
     /// Prints a line of diagnostic output. Called on any thread.
     std::function<void(std::string_view line)> print;
     /// Whether the app runs in debug mode; see Process::Options.
@@ -30,9 +30,10 @@ class Host {
   explicit Host(Options options);
 
   Process& process() noexcept { return process_; }
-  /// Starts the debugger (tools/debugger/NyDebugger.h) if the configuration asks for it. Called on
-  /// the main thread once the configuration has been read.
-  void startDebugger();
+  /// Reads the configuration, and starts the debugger (tools/debugger/NyDebugger.h) if the
+  /// configuration asks for it. Called once, on the main thread in its universe, before any other
+  /// thread starts.
+  void start();
 
  private:
   std::optional<OwnedFolder> data_;  // locked until nothing can write there any more

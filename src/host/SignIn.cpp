@@ -100,6 +100,8 @@ class Form final : public LoginView {
   bool isSent_ = false;
 };
 
+constexpr const char* kEmail = "E-mail address";
+
 struct Field {
   const char* name;
   const char* question;
@@ -137,9 +139,16 @@ Promise<Table> chooseLibraryP(Table signedIn) {
 
 }  // namespace
 
+AnyPromise SignIn::signUpP(const Text& email, const Text& password, const Text& firstName,
+                           const Text& lastName, const Question& ask) {
+  return sendFormP("setZorvaCreateAccountUrl", ask,
+                   {{"username", kEmail, email},
+                    {"password", "Password", password, true},
+                    {"first_name", "First name", firstName},
+                    {"last_name", "Last name", lastName}});
+}
+
 std::vector<Described<Value>> SignIn::commands(const Question& ask) {
-  using Text = std::optional<std::string>;
-  const char* kEmail = "E-mail address";
   return {
       {"signIn(email, password)", "signs in; asks for what isn't given",
        [=](Text email, Text password) {
@@ -150,11 +159,7 @@ std::vector<Described<Value>> SignIn::commands(const Question& ask) {
        }},
       {"signUp(email, password, firstName, lastName)", "creates an account, and signs in",
        [=](Text email, Text password, Text firstName, Text lastName) {
-         return Value(sendFormP("setZorvaCreateAccountUrl", ask,
-                                {{"username", kEmail, email},
-                                 {"password", "Password", password, true},
-                                 {"first_name", "First name", firstName},
-                                 {"last_name", "Last name", lastName}}));
+         return Value(signUpP(email, password, firstName, lastName, ask));
        }},
       {"resetPassword(email)", "sends a mail for setting a new password",
        [=](Text email) {

@@ -12,6 +12,12 @@ namespace talvo::SignIn {
 /// answer is empty, signing in fails.
 using Question = std::function<Promise<std::string>(const std::string& text, bool isSecret)>;
 
+using Text = std::optional<std::string>;
+
+/// Creates an account, and signs in. Without `ask`, no argument may be missing.
+AnyPromise signUpP(const Text& email, const Text& password, const Text& firstName,
+                   const Text& lastName, const Question& ask = {});
+
 /// Returns the functions `signIn`, `signUp`, `signOut` and `resetPassword` for the prompt.
 std::vector<Described<Value>> commands(const Question& ask);
 

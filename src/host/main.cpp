@@ -20,7 +20,6 @@
 #include "host/ServiceCommand.h"
 #include "host/SignIn.h"
 #include "host/Terminal.h"
-#include "kernel/NyConfiguration.h"
 #include "models/Models.h"
 #include "tools/prompt/Prompt.h"
 #include "tools/script/ScriptModules.h"
@@ -88,14 +87,6 @@ std::string readText(std::istream& input, const std::string& name) {
   if (!input || input.bad()) throw Error(name + " can't be read");
   return text;
 }
-
-/// The configuration can set switches in an app's native code. This program has none.
-struct NoSwitches final : NativeSwitches {
-  bool areNativeSwitchesInited() const override { return true; }
-  Outcome setNativeSwitch(std::string_view name, const Value&) override {
-    return Outcome::error("There is no native switch " + std::string(name));
-  }
-};
 
 /// Lets a script `require` others in its folder, unless that lies in the app's data folder: its
 /// files may come from elsewhere, and must not be run.
@@ -264,11 +255,8 @@ int run(const Arguments& arguments) {
              .debug = ownFolder && !arguments.rest.empty()});
   Universe universe(host.process(), "main", [&] { terminal.wake(); });
   Universe::Entered entered(universe);
-  NoSwitches switches;
-  NyConfiguration::start(switches);
-  host.startDebugger();
+  host.start();
   terminal.print({});  // shows the debugger's address before a script can hang
-  ModuleRegistry::beginThread();
   if (arguments.command == Command::service) {
     ServiceCommand::run(terminal, universe, arguments.rest);
     return 0;

@@ -39,20 +39,20 @@ using Pixel = uint32_t __attribute__((vector_size(16)));
 
 /// An old pixel that a new one covers along one side, and its weight in 256ths.
 struct Share {
-  int place;
+  int position;
   uint16_t weight;
 };
 
-/// Calls `call` with the place and weight of each old pixel that the new one at `index` covers, at
-/// least in part. The weights add up to 256.
+/// Calls `call` with the position and weight of each old pixel that the new one at `index` covers,
+/// at least in part. The weights add up to 256.
 template <class F>
 void forEachCovered(int index, double step, F call) {
   const double from = index * step, to = from + step;
   int counted = 0;
-  for (int place = static_cast<int>(from); counted < 256; place++) {
+  for (int position = static_cast<int>(from); counted < 256; position++) {
     const int upToHere =
-        static_cast<int>(std::lround((std::min(to, place + 1.0) - from) / step * 256));
-    if (upToHere > counted) call(place, static_cast<uint16_t>(upToHere - counted));
+        static_cast<int>(std::lround((std::min(to, position + 1.0) - from) / step * 256));
+    if (upToHere > counted) call(position, static_cast<uint16_t>(upToHere - counted));
     counted = upToHere;
   }
 }
@@ -82,21 +82,21 @@ Bitmap Bitmap::shrunk(Size size) const {
   const double stepY = static_cast<double>(size_.height) / size.height;
   std::vector<Share> shares;  // of the pixels in a row
   for (int x = 0; x < size.width; x++)
-    forEachCovered(x, stepX, [&](int place, uint16_t weight) {
-      shares.push_back({place, weight});
+    forEachCovered(x, stepX, [&](int position, uint16_t weight) {
+      shares.push_back({position, weight});
     });
   std::vector<uint16_t> sums(static_cast<size_t>(rowBytes()));
   for (int y = 0; y < size.height; y++) {
     std::ranges::fill(sums, uint16_t{0});
-    forEachCovered(y, stepY, [&](int place, uint16_t weight) {
-      addWeighted(sums.data(), row(place), sums.size(), weight);
+    forEachCovered(y, stepY, [&](int position, uint16_t weight) {
+      addWeighted(sums.data(), row(position), sums.size(), weight);
     });
     uint8_t* target = result.row(y);
     for (const Share* share = shares.data(); target < result.row(y + 1); target += 4) {
       Pixel total{};
       for (int counted = 0; counted < 256; counted += share++->weight) {
         Sums4 sum;
-        std::memcpy(&sum, sums.data() + ptrdiff_t{4} * share->place, sizeof sum);
+        std::memcpy(&sum, sums.data() + ptrdiff_t{4} * share->position, sizeof sum);
         total += __builtin_convertvector(sum, Pixel) * share->weight;
       }
       const auto pixel = __builtin_convertvector((total + 0x8000) >> 16, Bytes4);
@@ -108,7 +108,7 @@ Bitmap Bitmap::shrunk(Size size) const {
 
 namespace {
 
-using Whole = std::array<uint8_t, 4>;  // a pixel
+using Rgba = std::array<uint8_t, 4>;  // a pixel
 
 /// From this number of pixels on, a second bitmap costs more time and memory than it saves.
 constexpr ptrdiff_t kLarge = 4 << 20;
@@ -123,28 +123,28 @@ ptrdiff_t pieceOf(ptrdiff_t width) {
 
 /// Turns the columns of a bitmap into rows, within the same memory. `reversesRows` reads the old
 /// rows from the bottom up, and `reversesColumns` the old columns from right to left.
-void turnInPlace(Whole* pixels, ptrdiff_t w, ptrdiff_t h, bool reversesRows, bool reversesColumns) {
+void turnInPlace(Rgba* pixels, ptrdiff_t w, ptrdiff_t h, bool reversesRows, bool reversesColumns) {
   // First, bring together all pieces of each strip of columns.
   const ptrdiff_t piece = pieceOf(w), strips = w / piece;
   std::vector<bool> isDone(static_cast<size_t>(strips * h));
-  std::vector<Whole> moving(static_cast<size_t>(piece));
+  std::vector<Rgba> moving(static_cast<size_t>(piece));
   for (ptrdiff_t first = 0; first < strips * h; first++) {
     if (isDone[static_cast<size_t>(first)]) continue;
     std::copy_n(pixels + first * piece, piece, moving.begin());
-    ptrdiff_t place = first;
+    ptrdiff_t position = first;
     do {
-      place = place % strips * h + place / strips;
-      std::swap_ranges(moving.begin(), moving.end(), pixels + place * piece);
-      isDone[static_cast<size_t>(place)] = true;
-    } while (place != first);
+      position = position % strips * h + position / strips;
+      std::swap_ranges(moving.begin(), moving.end(), pixels + position * piece);
+      isDone[static_cast<size_t>(position)] = true;
+    } while (position != first);
   }
   // Then turn each strip.
-  std::vector<Whole> strip(static_cast<size_t>(piece * h));
+  std::vector<Rgba> strip(static_cast<size_t>(piece * h));
   for (ptrdiff_t i = 0; i < strips; i++) {
-    Whole* target = pixels + i * piece * h;
+    Rgba* target = pixels + i * piece * h;
     std::copy_n(target, piece * h, strip.begin());
     for (ptrdiff_t column = 0; column < piece; column++) {
-      const Whole* source = strip.data() + (reversesColumns ? piece - 1 - column : column);
+      const Rgba* source = strip.data() + (reversesColumns ? piece - 1 - column : column);
       for (ptrdiff_t row = 0; row < h; row++)
         *target++ = source[(reversesRows ? h - 1 - row : row) * piece];
     }
@@ -160,31 +160,33 @@ Bitmap Bitmap::turned(int orientation) && {
   if (orientation < 2 || orientation > 8) return std::move(*this);
   const auto [w, h] = std::pair<ptrdiff_t, ptrdiff_t>(size_.width, size_.height);
   if (orientation >= 5 && w * h >= kLarge && pieceOf(w) > 0) {
-    turnInPlace(reinterpret_cast<Whole*>(bytes_.get()), w, h, orientation == 6 || orientation == 7,
+    turnInPlace(reinterpret_cast<Rgba*>(bytes_.get()), w, h, orientation == 6 || orientation == 7,
                 orientation >= 7);
     size_ = size_.turned(orientation);
     return std::move(*this);
   }
   // Where the upright picture's first pixel is in this bitmap, and the steps from there to the next
   // pixel on the right and to the one below.
-  struct Way {
+  struct Traversal {
     ptrdiff_t begin, right, down;
   };
-  const Way ways[] = {{w - 1, -1, w},       {w * h - 1, -1, -w}, {(h - 1) * w, 1, -w}, {0, w, 1},
-                      {(h - 1) * w, -w, 1}, {w * h - 1, -w, -1}, {w - 1, w, -1}};
-  const Way way = ways[orientation - 2];
+  const Traversal traversals[] = {{w - 1, -1, w}, {w * h - 1, -1, -w},  {(h - 1) * w, 1, -w},
+                                  {0, w, 1},      {(h - 1) * w, -w, 1}, {w * h - 1, -w, -1},
+                                  {w - 1, w, -1}};
+  const Traversal traversal = traversals[orientation - 2];
   Bitmap upright(size_.turned(orientation));
   // Block by block, since a column of a large picture doesn't fit into the processor's cache.
   constexpr int kBlock = 32;
   for (int top = 0; top < upright.size_.height; top += kBlock)
     for (int left = 0; left < upright.size_.width; left += kBlock)
       for (int y = top; y < std::min(top + kBlock, upright.size_.height); y++) {
-        const uint8_t* source = bytes_.get() + 4 * (way.begin + left * way.right + y * way.down);
+        const uint8_t* source =
+            bytes_.get() + 4 * (traversal.begin + left * traversal.right + y * traversal.down);
         uint8_t* target = upright.row(y) + ptrdiff_t{4} * left;
         for (int x = left; x < std::min(left + kBlock, upright.size_.width); x++) {
           std::memcpy(target, source, 4);
           target += 4;
-          source += 4 * way.right;
+          source += 4 * traversal.right;
         }
       }
   return upright;

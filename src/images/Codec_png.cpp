@@ -31,12 +31,12 @@ class Reader {
           const auto& reader = *static_cast<Reader*>(png_get_mem_ptr(png));
           return size <= reader.mostAtOnce_ ? std::malloc(size) : nullptr;
         },
-        [](png_structp, void* room) { std::free(room); });
+        [](png_structp, void* buffer) { std::free(buffer); });
     info_ = png_create_info_struct(png_);
-    png_set_read_fn(png_, this, [](png_structp png, uint8_t* room, size_t size) {
+    png_set_read_fn(png_, this, [](png_structp png, uint8_t* buffer, size_t size) {
       std::string_view& left = of(png).left_;
       if (size > left.size()) png_error(png, "The file is cut off");
-      std::memcpy(room, left.data(), size);
+      std::memcpy(buffer, left.data(), size);
       left.remove_prefix(size);
     });
     try {
@@ -113,7 +113,7 @@ PictureFacts readFacts(std::string_view bytes) {
 }
 
 /// Puts transparent pixels on a white background.
-void putOnPaper(uint8_t* pixel, const uint8_t* end) {
+void blendWithWhite(uint8_t* pixel, const uint8_t* end) {
   for (; pixel < end; pixel += 4) {
     const int opacity = pixel[3];
     if (opacity == 255) continue;
@@ -129,7 +129,7 @@ Bitmap decode(std::string_view bytes, double scale) {
   const int rowsAtOnce = reader.appearsInPasses() ? reader.size().height : 1;
   return decodeByRows(bytes, reader.size(), scale, rowsAtOnce, [&](int, Bitmap& rows) {
     reader.readInto(rows);
-    putOnPaper(rows.row(0), rows.row(rows.size().height));
+    blendWithWhite(rows.row(0), rows.row(rows.size().height));
   });
 }
 

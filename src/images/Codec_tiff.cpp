@@ -14,23 +14,23 @@ namespace {
 /// The file's bytes and the current position, for the callbacks of libtiff.
 struct Source {
   std::string_view bytes;
-  uint64_t place = 0;
+  uint64_t position = 0;
 };
 
-tmsize_t readFrom(thandle_t handle, void* room, tmsize_t size) {
+tmsize_t readFrom(thandle_t handle, void* buffer, tmsize_t size) {
   auto& source = *static_cast<Source*>(handle);
-  if (source.place >= source.bytes.size() || size <= 0) return 0;
-  const size_t count = std::min(static_cast<size_t>(size), source.bytes.size() - source.place);
-  std::memcpy(room, source.bytes.data() + source.place, count);
-  source.place += count;
+  if (source.position >= source.bytes.size() || size <= 0) return 0;
+  const size_t count = std::min(static_cast<size_t>(size), source.bytes.size() - source.position);
+  std::memcpy(buffer, source.bytes.data() + source.position, count);
+  source.position += count;
   return static_cast<tmsize_t>(count);
 }
 
-toff_t moveTo(thandle_t handle, toff_t place, int from) {
+toff_t seek(thandle_t handle, toff_t position, int from) {
   auto& source = *static_cast<Source*>(handle);
-  if (from == SEEK_CUR) place += source.place;
-  if (from == SEEK_END) place += source.bytes.size();
-  return source.place = place;
+  if (from == SEEK_CUR) position += source.position;
+  if (from == SEEK_END) position += source.bytes.size();
+  return source.position = position;
 }
 
 class Reader {
@@ -45,7 +45,7 @@ class Reader {
     TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), kMostMemory);
     tiff_.reset(TIFFClientOpenExt(
         "picture", "rm", &source_, readFrom, [](thandle_t, void*, tmsize_t) { return tmsize_t{0}; },
-        moveTo, [](thandle_t) { return 0; },
+        seek, [](thandle_t) { return 0; },
         [](thandle_t handle) { return toff_t{static_cast<Source*>(handle)->bytes.size()}; },
         nullptr, nullptr, options.get()));
     uint32_t width = 0, height = 0;
@@ -103,7 +103,7 @@ Bitmap decode(std::string_view bytes, double scale) {
   image.req_orientation = image.orientation;
   // libtiff returns the colours of transparent pixels as seen on black. A white background adds the
   // light that the pixel lets through.
-  const bool isOnPaper = hasOpacity(reader.get());
+  const bool needsWhiteBackground = hasOpacity(reader.get());
   return decodeByRows(
       bytes, reader.size(), scale, rowsTogether(reader.get()), [&](int top, Bitmap& rows) {
         image.row_offset = top;
@@ -112,7 +112,7 @@ Bitmap decode(std::string_view bytes, double scale) {
                               static_cast<uint32_t>(rows.size().height)))
           throw Error("The TIFF file can't be read");
         for (uint8_t* pixel = rows.row(0); pixel < rows.row(rows.size().height); pixel += 4) {
-          if (isOnPaper)
+          if (needsWhiteBackground)
             for (int i = 0; i < 3; i++)
               pixel[i] = static_cast<uint8_t>(std::min(255, pixel[i] + 255 - pixel[3]));
           pixel[3] = 255;

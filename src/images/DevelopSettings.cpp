@@ -72,9 +72,9 @@ DevelopSettings DevelopSettings::of(const Table& develop) {
 
 std::string DevelopSettings::toXmp() const {
   Metadata::Properties properties;
-  DevelopSettings settings = *this, usual;
+  DevelopSettings settings = *this, defaults;
   for (const Property& property : kProperties)
-    if (const double value = property.of(settings); value != property.of(usual))
+    if (const double value = property.of(settings); value != property.of(defaults))
       properties[std::string(property.name)] = Value(value).toText();
   return properties.empty() ? "" : Metadata::writeXmp(properties);
 }

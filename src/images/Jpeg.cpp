@@ -77,18 +77,18 @@ class Reader : public Session<jpeg_decompress_struct> {
       jpeg_read_header(this, true);
     });
     checkSize(size(), bytes);
-    watch_.progress_monitor = [](j_common_ptr work) {
+    progressMonitor_.progress_monitor = [](j_common_ptr work) {
       if (reinterpret_cast<j_decompress_ptr>(work)->input_scan_number > kMostPasses)
         fail(work, "The picture has too many passes");
     };
-    progress = &watch_;
+    progress = &progressMonitor_;
   }
   Size size() const noexcept {
     return {static_cast<int>(image_width), static_cast<int>(image_height)};
   }
 
  private:
-  jpeg_progress_mgr watch_{};
+  jpeg_progress_mgr progressMonitor_{};
 };
 
 PictureFacts readFacts(std::string_view bytes) {
@@ -103,7 +103,7 @@ PictureFacts readFacts(std::string_view bytes) {
 }
 
 /// Converts CMYK pixels to RGB. JPEG files store CMYK values inverted.
-void mixInks(uint8_t* pixel, const uint8_t* end) {
+void convertCmykToRgb(uint8_t* pixel, const uint8_t* end) {
   for (; pixel < end; pixel += 4) {
     for (int i = 0; i < 3; i++) pixel[i] = static_cast<uint8_t>(pixel[i] * pixel[3] / 255);
     pixel[3] = 255;
@@ -112,8 +112,8 @@ void mixInks(uint8_t* pixel, const uint8_t* end) {
 
 Bitmap decode(std::string_view bytes, double scale) {
   Reader reader(bytes);
-  const bool hasInks = reader.num_components == 4;
-  reader.out_color_space = hasInks ? JCS_CMYK : JCS_EXT_RGBA;
+  const bool isCmyk = reader.num_components == 4;
+  reader.out_color_space = isCmyk ? JCS_CMYK : JCS_EXT_RGBA;
   for (unsigned part : {2, 4, 8})
     if (part * scale <= 1) reader.scale_denom = part;
   reader.run([&] { jpeg_start_decompress(&reader); });
@@ -124,10 +124,10 @@ Bitmap decode(std::string_view bytes, double scale) {
   Bitmap pixels(size);
   // Of a truncated file, reads the rows that are there. A progressive JPEG has all of its rows, in
   // lower quality.
-  const bool comesWhole = jpeg_has_multiple_scans(&reader);
+  const bool hasMultipleScans = jpeg_has_multiple_scans(&reader);
   int done = 0;
   reader.run([&] {
-    while (done < height && (comesWhole || !reader.isCutOff())) {
+    while (done < height && (hasMultipleScans || !reader.isCutOff())) {
       JSAMPROW rows[] = {pixels.row(done)};
       done += static_cast<int>(jpeg_read_scanlines(&reader, rows, 1));
     }
@@ -135,7 +135,7 @@ Bitmap decode(std::string_view bytes, double scale) {
   if (reader.isCutOff() && reader.input_iMCU_row == 0 && reader.input_scan_number <= 1)
     throw Error("JPEG: The file ends before the picture");
   uint8_t* rest = pixels.row(done);
-  if (hasInks) mixInks(pixels.row(0), rest);
+  if (isCmyk) convertCmykToRgb(pixels.row(0), rest);
   std::fill(rest, pixels.row(height), uint8_t{255});
   return pixels;
 }

@@ -88,9 +88,9 @@ std::optional<std::string> exifText(const Data& data, const char* name) {
 constexpr size_t kToTheSecond = 19;
 constexpr const char* kTaken = "Exif.Photo.DateTimeOriginal";
 constexpr const char* kFraction = "Exif.Photo.SubSecTimeOriginal";
-std::string digitsAt(const std::string& text, size_t place) {
-  const size_t end = text.find_first_not_of("0123456789", place);
-  return place < text.size() ? text.substr(place, end - place) : "";
+std::string digitsAt(const std::string& text, size_t position) {
+  const size_t end = text.find_first_not_of("0123456789", position);
+  return position < text.size() ? text.substr(position, end - position) : "";
 }
 
 int exifNumber(const Data& data, const char* name, int otherwise) {
@@ -169,7 +169,7 @@ void erase(Exiv2::ExifData& exif, const char* name) {
   if (auto found = exif.findKey(Exiv2::ExifKey(name)); found != exif.end()) exif.erase(found);
 }
 
-void forgetSourcePixels(Data& data) {
+void removePixelMetadata(Data& data) {
   Exiv2::ExifThumb(data.exif).erase();
   data.exif["Exif.Image.Orientation"] = uint16_t{1};
   data.exif["Exif.Photo.ColorSpace"] = uint16_t{1};
@@ -234,7 +234,7 @@ std::string addTo(const std::string& jpeg, std::string_view source, const Pictur
   std::string result;
   attempt([&] {
     Data data = load(source, picture);
-    forgetSourcePixels(data);
+    removePixelMetadata(data);
     change(data, changes);
     result = write(jpeg, data);
   });

@@ -31,16 +31,17 @@ std::optional<std::string> dateTimeOriginalOf(const Video& video) {
 Video readVideo(const Table& request) {
   if (auto* data = request["originalData"].as<DataBlob>()) {
     const std::string_view bytes = data->view();
-    return Video::read(bytes.size(), [bytes](uint64_t place, std::span<char> room) {
-      return bytes.substr(std::min<uint64_t>(place, bytes.size())).copy(room.data(), room.size());
+    return Video::read(bytes.size(), [bytes](uint64_t position, std::span<char> buffer) {
+      return bytes.substr(std::min<uint64_t>(position, bytes.size()))
+          .copy(buffer.data(), buffer.size());
     });
   }
   const std::string path(request["filePath"].text());
   auto& files = Universe::current().process().use<Files>();
   const auto file = files.openToRead(path);
   const auto found = files.attributes(path);
-  return Video::read(found ? found->size : 0, [&file](uint64_t place, std::span<char> room) {
-    return file->read(place, room);
+  return Video::read(found ? found->size : 0, [&file](uint64_t position, std::span<char> buffer) {
+    return file->read(position, buffer);
   });
 }
 

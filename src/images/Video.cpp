@@ -30,9 +30,9 @@ int check(int result, const char* what) {
 class Source {
  public:
   Source(uint64_t size, const Video::ReadAt& read) : size_(size), read_(read) {
-    constexpr int kRoom = 1 << 16;
-    io_.reset(avio_alloc_context(static_cast<unsigned char*>(av_malloc(kRoom)), kRoom, 0, this,
-                                 &Source::read, nullptr, &Source::seek));
+    constexpr int kBufferSize = 1 << 16;
+    io_.reset(avio_alloc_context(static_cast<unsigned char*>(av_malloc(kBufferSize)), kBufferSize,
+                                 0, this, &Source::read, nullptr, &Source::seek));
   }
   ~Source() { av_freep(&io_->buffer); }
   AVIOContext* io() const noexcept { return io_.get(); }
@@ -41,31 +41,31 @@ class Source {
   }
 
  private:
-  static int read(void* opaque, uint8_t* room, int size) {
+  static int read(void* opaque, uint8_t* buffer, int size) {
     auto& source = *static_cast<Source*>(opaque);
     try {
-      const size_t count =
-          source.read_(source.place_, {reinterpret_cast<char*>(room), static_cast<size_t>(size)});
-      source.place_ += count;
+      const size_t count = source.read_(
+          source.position_, {reinterpret_cast<char*>(buffer), static_cast<size_t>(size)});
+      source.position_ += count;
       return count > 0 ? static_cast<int>(count) : AVERROR_EOF;
     } catch (...) {
       source.failure_ = std::current_exception();
       return AVERROR(EIO);
     }
   }
-  static int64_t seek(void* opaque, int64_t place, int from) {
+  static int64_t seek(void* opaque, int64_t position, int from) {
     auto& source = *static_cast<Source*>(opaque);
     if (from == AVSEEK_SIZE) return static_cast<int64_t>(source.size_);
-    if (from == SEEK_CUR) place += static_cast<int64_t>(source.place_);
-    if (from == SEEK_END) place += static_cast<int64_t>(source.size_);
-    if (place < 0) return AVERROR(EINVAL);
-    source.place_ = static_cast<uint64_t>(place);
-    return place;
+    if (from == SEEK_CUR) position += static_cast<int64_t>(source.position_);
+    if (from == SEEK_END) position += static_cast<int64_t>(source.size_);
+    if (position < 0) return AVERROR(EINVAL);
+    source.position_ = static_cast<uint64_t>(position);
+    return position;
   }
 
   const uint64_t size_;
   const Video::ReadAt& read_;
-  uint64_t place_ = 0;
+  uint64_t position_ = 0;
   std::exception_ptr failure_;
   libav::Owned<AVIOContext, avio_context_free> io_;
 };

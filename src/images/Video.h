@@ -12,9 +12,9 @@
 namespace talvo {
 
 struct Video {
-  /// A callback that reads bytes of the file into `room`, beginning at the offset `place`. It
+  /// A callback that reads bytes of the file into `buffer`, beginning at the offset `position`. It
   /// returns the number of bytes that it has read, and 0 at the end of the file.
-  using ReadAt = std::function<size_t(uint64_t place, std::span<char> room)>;
+  using ReadAt = std::function<size_t(uint64_t position, std::span<char> buffer)>;
   /// Reads a video file, whose length in bytes is `size`. Raises an Error if the file isn't a video
   /// that can be read. Passes on whatever `read` raises.
   static Video read(uint64_t size, const ReadAt& read);

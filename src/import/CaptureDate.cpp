@@ -10,7 +10,7 @@ namespace {
 
 /// Converts a date such as "2013:05:06 12:34:56.25" to the format of documents. The numbers of the
 /// day may also have dots or hyphens between them. Returns std::nullopt for any other text.
-std::optional<std::string> writtenByCamera(const Value& text) {
+std::optional<std::string> parseCameraDate(const Value& text) {
   constexpr std::string_view kForm = "0000-00-00T00:00:00";
   if (!text.isText() || text.text().size() < kForm.size()) return std::nullopt;
   std::string date(text.text());
@@ -34,7 +34,7 @@ std::optional<std::string> CaptureDate::ofFile(const ImportItem& item, const Tab
 }
 
 std::string CaptureDate::of(const ImportItem& item, const Table& analysis) {
-  if (auto date = writtenByCamera(LkTableUtils::derefOpt(analysis, "{Exif}", "DateTimeOriginal")))
+  if (auto date = parseCameraDate(LkTableUtils::derefOpt(analysis, "{Exif}", "DateTimeOriginal")))
     return *date;
   if (analysis["creationDate"].isNumber())
     return LkDate::timeInIso8601Format(analysis["creationDate"].number(), /*isLocal=*/true);

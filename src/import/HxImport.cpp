@@ -49,7 +49,7 @@ Outcome analyze(const ImportItem& item, const std::string& path, const Value& or
 }
 
 /// Returns a text from outside as valid UTF-8, or an absent value if `value` isn't a text.
-Value textAt(const Value& value) {
+Value toUtf8Text(const Value& value) {
   return value.isText() ? Value(LkStringUtils::toUtf8(value.text())) : Value();
 }
 
@@ -95,30 +95,30 @@ Table HxImport::convertAnalysisInfo(const ImportItem& item, const Table& analysi
     contentType = Value(LkImportUtils::contentTypeForFilePath(fileName.text()));
   if (!fileName.isText())
     fileName = placeholderName(contentType.isText() ? contentType.text() : "");
-  const Value folder = isFile ? textAt(Value(LkPathUtils::parent(item.filePath))) : Value();
+  const Value folder = isFile ? toUtf8Text(Value(LkPathUtils::parent(item.filePath))) : Value();
 
   Table fields{
       {"width", analysis["PixelWidth"]},
       {"height", analysis["PixelHeight"]},
       {"captureDate", CaptureDate::of(item, analysis)},
-      {"caption", textAt(LkTableUtils::derefOpt(analysis, "{IPTC}", "Description"))},
+      {"caption", toUtf8Text(LkTableUtils::derefOpt(analysis, "{IPTC}", "Description"))},
       {"develop", analysis["{Develop}"]},
       // The exact path, with which the file can be found again.
       {"_localOnly", Table{{"localUrl", item.source().empty() ? Value() : Value(item.source())}}},
       {"importSource", Table{{"contentType", contentType},
                              {"folder", folder},
                              {"folderPath", folder},
-                             {"filePath", isFile ? textAt(Value(item.filePath)) : Value()},
+                             {"filePath", isFile ? toUtf8Text(Value(item.filePath)) : Value()},
                              {"assetUrl", item.assetUrl.empty() ? Value() : Value(item.assetUrl)},
                              {"fileSize", analysis["fileSize"]},
                              {"sha256", analysis["sha256Hash"]},
                              {"type", item.inAppCameraTime ? Value("inAppCamera") : Value()},
                              {"fileCreationDate", CaptureDate::ofFile(item, analysis)},
-                             {"fileName", textAt(fileName)}}}};
+                             {"fileName", toUtf8Text(fileName)}}}};
   if (Value keywords = LkTableUtils::derefOpt(analysis, "{IPTC}", "Keywords"); keywords.isTable()) {
     Table set;
-    for (auto [place, keyword] : keywords.table())
-      if (keyword.isText()) set.set(textAt(keyword), true);
+    for (auto [index, keyword] : keywords.table())
+      if (keyword.isText()) set.set(toUtf8Text(keyword), true);
     fields.set("keywords", set);
   }
   if (const Value& duration = analysis["duration"]; duration.isTable()) {

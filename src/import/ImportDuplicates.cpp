@@ -21,9 +21,9 @@ Promise<bool> ImportDuplicates::lacksOriginalP(Catalog& catalog, std::string ass
       !existingFileOf(asset, kBaseOriginal);
 }
 
-Promise<void> ImportDuplicates::settleP(Catalog& catalog, ImportItem item,
-                                        ZuCatImport::NewPhoto photo, std::string assetId,
-                                        bool isOriginalLost) {
+Promise<void> ImportDuplicates::restoreOrDiscardP(Catalog& catalog, ImportItem item,
+                                                  ZuCatImport::NewPhoto photo, std::string assetId,
+                                                  bool isOriginalLost) {
   // After an import, users may delete their own copy, so the catalog must have the original. (A
   // phone's library keeps its copy.)
   if (isOriginalLost || (!item.isAutoImported && co_await lacksOriginalP(catalog, assetId))) {

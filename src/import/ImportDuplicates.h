@@ -20,7 +20,7 @@ Promise<bool> lacksOriginalP(Catalog& catalog, std::string assetId);
 
 /// Handles an item that the catalog already has as the asset `assetId`. If the asset's original is
 /// missing, restores it from the item. Otherwise only deletes a copy that was made for the import.
-Promise<void> settleP(Catalog& catalog, ImportItem item, ZuCatImport::NewPhoto photo,
-                      std::string assetId, bool isOriginalLost);
+Promise<void> restoreOrDiscardP(Catalog& catalog, ImportItem item, ZuCatImport::NewPhoto photo,
+                                std::string assetId, bool isOriginalLost);
 
 }  // namespace talvo::ImportDuplicates

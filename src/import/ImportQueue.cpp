@@ -20,7 +20,7 @@ Log& log() { return LkLogging::log("LkImportJpegService"); }
 
 /// Returns the priority of a file. Files of later days have a higher one, and within a day those
 /// that were created earlier. Returns 0 for a file without a date.
-double orderOf(const std::string& path) {
+double priorityOf(const std::string& path) {
   constexpr double kDay = 86400;
   constexpr double kEarliest = 7300;  // days before 2001
   try {
@@ -39,7 +39,7 @@ double orderOf(const std::string& path) {
 void ImportQueue::letGo() {
   currentUserId_ = nullptr;
   waiting_.clear();
-  untried_.clear();
+  pendingReports_.clear();
   for (const Handler& handler : std::exchange(handlers_, {})) {
     handler->close();
     handler->catalog().close();
@@ -71,10 +71,10 @@ ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std:
 void ImportQueue::enqueue(const Handler& handler, ImportItem item) {
   if (handler->hasBeenOrWillBeClosed()) return post("canceled", {}, results());
   constexpr double kBytesFirst = 20000000000;
-  const double order = !item.keptPath.empty()   ? kBytesFirst
-                       : !item.filePath.empty() ? orderOf(item.filePath)
-                                                : 0;
-  waiting_.emplace(std::pair(-order, ++sequence_), Entry{handler, std::move(item)});
+  const double priority = !item.keptPath.empty()   ? kBytesFirst
+                          : !item.filePath.empty() ? priorityOf(item.filePath)
+                                                   : 0;
+  waiting_.emplace(std::pair(-priority, ++sequence_), Entry{handler, std::move(item)});
   handler->addOne();
   metrics_.adjustQueueEntryCounts(0, 1);
   postProgress("totalQueueEntries");
@@ -83,15 +83,15 @@ void ImportQueue::enqueue(const Handler& handler, ImportItem item) {
 
 void ImportQueue::queueFilePath(const Handler& handler, const std::string& path, ImportItem item) {
   if (!LkImportUtils::isValidFilePath(path))
-    return settle(handler, "failed", path, "invalid file path/extension");
+    return reportAtEnd(handler, "failed", path, "invalid file path/extension");
   item.filePath = path;
   enqueue(handler, std::move(item));
 }
 
-void ImportQueue::settle(const Handler& handler, const char* status, const std::string& path,
-                         const std::string& message) {
+void ImportQueue::reportAtEnd(const Handler& handler, const char* status, const std::string& path,
+                              const std::string& message) {
   metrics_.adjustQueueEntryCounts(0, 1);
-  untried_.push_back({status, path, message, handler->run()});
+  pendingReports_.push_back({status, path, message, handler->run()});
   pumpLater();
 }
 
@@ -105,7 +105,7 @@ void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
   for (const Handler& handler : std::vector(handlers_)) {
     if (which == Which::automatic && !handler->isAutomatic()) continue;
     if (catalogId && handler->catalog().getCatalogId() != *catalogId) continue;
-    if (which != Which::shotsToo && isForShots(handler)) continue;
+    if (which != Which::all && isForShots(handler)) continue;
     handler->run()->updateStatsAfterCancelation();
     handler->close();
     hasCanceled = true;
@@ -202,7 +202,7 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
       post(isFull ? "failedLowDiskSpace" : "failed", path);
     }
     if (isFull) {
-      cancel({}, Which::shotsToo);
+      cancel({}, Which::all);
       isCanceling_ = true;
     }
   }
@@ -210,7 +210,7 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
 }
 
 void ImportQueue::complete() {
-  for (const Untried& item : std::exchange(untried_, {})) {
+  for (const PendingReport& item : std::exchange(pendingReports_, {})) {
     const std::string_view status = item.status;
     if (status == "failed") {
       error_++;

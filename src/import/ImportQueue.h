@@ -42,10 +42,10 @@ class ImportQueue final : public ModuleState {
   AnyPromise importShot(const std::string& catalogId, const std::string& userId,
                         const ImportItem& shot);
   /// Imports the shots that were kept but not imported yet: now, and whenever a user signs in.
-  void takeUpShots();
+  void importKeptShotsOnSignIn();
 
-  /// `all` doesn't cancel the import of camera shots, because the user couldn't select them again.
-  enum class Which : uint8_t { all, automatic, shotsToo };
+  /// Only `all` also cancels the import of camera shots, which the user couldn't select again.
+  enum class Which : uint8_t { exceptShots, automatic, all };
   void cancel(const MaybeText& catalogId, Which which);
   void setPaused(bool isPaused);
 
@@ -63,7 +63,7 @@ class ImportQueue final : public ModuleState {
     Promise<Table> reading = {};
     void read();
   };
-  struct Untried {
+  struct PendingReport {
     const char* status;
     std::string path;
     std::string message;
@@ -72,8 +72,8 @@ class ImportQueue final : public ModuleState {
 
   /// Records the result of an item that doesn't go through the queue. It's reported when the queue
   /// is empty.
-  void settle(const Handler& handler, const char* status, const std::string& path,
-              const std::string& message = {});
+  void reportAtEnd(const Handler& handler, const char* status, const std::string& path,
+                   const std::string& message = {});
   /// Adds files, and all files below folders, to the request. Returns how many there were.
   size_t addPaths(const Handler& handler, const std::vector<std::string>& paths,
                   const ImportItem& pattern);
@@ -83,7 +83,7 @@ class ImportQueue final : public ModuleState {
   Promise<void> addAssetP(Handler handler, std::string url, MaybeText albumId);
   /// Imports the shots of a user that were kept but not imported, for example because the disk was
   /// full.
-  void takeUpShotsOf(const std::string& userId);
+  void importKeptShots(const std::string& userId);
   bool isWaiting(const std::string& keptPath) const;
   /// Adds the assets to the request that no automatic import has processed yet.
   Running<void> addNewAssetsP(Handler handler);
@@ -103,7 +103,7 @@ class ImportQueue final : public ModuleState {
   void postProgress(const char* status);
 
   std::map<std::pair<double, uint64_t>, Entry> waiting_;  // the next one first
-  std::deque<Untried> untried_;
+  std::deque<PendingReport> pendingReports_;
   std::vector<Handler> handlers_;
   std::vector<SourceEvent> listeners_;
   Behavior<std::optional<std::string>> currentUserId_;

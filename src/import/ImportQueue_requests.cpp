@@ -42,7 +42,7 @@ size_t ImportQueue::addPaths(const Handler& handler, const std::vector<std::stri
     auto kind = kindOf(path);
     if (!kind) {
       count++;
-      settle(handler, "failed", path, "The disk can't be read");
+      reportAtEnd(handler, "failed", path, "The disk can't be read");
     } else if (*kind == "file") {
       add(path);
     } else if (*kind == "directory") {
@@ -50,7 +50,7 @@ size_t ImportQueue::addPaths(const Handler& handler, const std::vector<std::stri
       while (auto file = files.nextFile()) add(*file);
       for (const auto& [folder, reason] : files.failures()) {
         count++;
-        settle(handler, "failed", folder, reason);
+        reportAtEnd(handler, "failed", folder, reason);
       }
     }
   }
@@ -80,7 +80,7 @@ Running<void> ImportQueue::addAssetsP(Handler handler, Table urls, MaybeText alb
   for (const Value& url : urls.items()) {
     const Outcome queued = co_await settled(addAssetP(handler, url.toText(), albumId));
     if (handler->hasBeenOrWillBeClosed()) co_return;
-    if (queued.isError()) settle(handler, "failed", url.toText(), queued.message());
+    if (queued.isError()) reportAtEnd(handler, "failed", url.toText(), queued.message());
   }
   handler->markAllQueued();
   pumpLater();
@@ -94,13 +94,13 @@ Promise<void> ImportQueue::addAssetP(Handler handler, std::string url, MaybeText
   if (!isWhole) co_return enqueue(handler, {.assetUrl = url, .albumId = albumId.value_or("")});
   if (albumId)
     co_await ZuCatAlbums::addAssetsToAlbumP(handler->catalog(), *albumId, Table::list({known}));
-  settle(handler, albumId ? "success" : "duplicate", url);
+  reportAtEnd(handler, albumId ? "success" : "duplicate", url);
 }
 
 AnyPromise ImportQueue::autoImport(const std::string& catalogId, const std::string& userId) {
   if (HxPlatformInfo::current().isDesktop)
     throw Error("autoImport cannot be performed on non-iOS platforms.");
-  takeUpShotsOf(userId);
+  importKeptShots(userId);
   // That of a user who has just signed out only has to bring its last photo to an end.
   if (isAutoImporting_ && !autoImport_->hasBeenOrWillBeClosed()) {
     log().info("Another auto-import request is already running; ignoring this duplicate request.");
@@ -152,22 +152,22 @@ AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::stri
   if (kept.isData()) {
     enqueue(handler, {.filePath = shot.filePath, .keptPath = kept[0].toText()});
   } else {
-    settle(handler, "failed", shot.filePath, kept.message());
+    reportAtEnd(handler, "failed", shot.filePath, kept.message());
   }
   handler->markAllQueued();
   if (!kept.isData()) return LkPromises::resolvedPromiseP(kept);
-  takeUpShotsOf(userId);
+  importKeptShots(userId);
   return handler->requestP();
 }
 
-void ImportQueue::takeUpShots() {
+void ImportQueue::importKeptShotsOnSignIn() {
   currentUserId_ = ZuAccountService::currentUserIdB();
   currentUserId_->onDataB([this](const std::optional<std::string>& userId) {
-    if (userId) takeUpShotsOf(*userId);
+    if (userId) importKeptShots(*userId);
   });
 }
 
-void ImportQueue::takeUpShotsOf(const std::string& userId) {
+void ImportQueue::importKeptShots(const std::string& userId) {
   for (auto& [catalogId, paths] : CameraShots::keptFor(userId)) {
     std::erase_if(paths, [&](const std::string& path) { return isWaiting(path); });
     if (paths.empty()) continue;

@@ -59,13 +59,14 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
   });
   ZuCatImport::NewPhoto photo = newPhotoOf(item, analysis);
   // Both lookups start together, so the index is updated only once.
-  photo.place = ZuCatImport::placeP(catalog, photo.imageInfo);
+  photo.targetPath = ZuCatImport::targetPathP(catalog, photo.imageInfo);
   const auto [known, status] = co_await timed(run, "filterDuplicates", [&] {
     return ImportDuplicates::findP(catalog, item, analysis["sha256Hash"].text());
   });
   if (known.isText()) {
     const bool isOriginalLost = status == "originalLost";
-    co_await ImportDuplicates::settleP(catalog, item, photo, known.toText(), isOriginalLost);
+    co_await ImportDuplicates::restoreOrDiscardP(catalog, item, photo, known.toText(),
+                                                 isOriginalLost);
     if (isOriginalLost) co_return Outcome("recovered", Values{known});
     if (item.albumId.empty()) co_return Outcome::error("duplicate", known);
     co_await timed(run, "addDuplicatesToAlbum",
@@ -83,7 +84,7 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
 
 /// Deletes the file in which CameraShots.h keeps the item, if the catalog now has the photo. It
 /// doesn't matter whether the photo could be added to its album.
-Promise<void> dropKeptP(Catalog& catalog, ImportItem item, Promise<Table> reading) {
+Promise<void> deleteKeptIfImportedP(Catalog& catalog, ImportItem item, Promise<Table> reading) {
   const Table analysis = co_await reading;
   const auto [known, status] =
       co_await ImportDuplicates::findP(catalog, item, analysis["sha256Hash"].text());
@@ -97,7 +98,7 @@ AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<T
                                     Run run) {
   const Outcome outcome = co_await settled(importP(catalog, item, reading, run));
   // After a failure, the file stays and is imported again later.
-  if (!item.keptPath.empty()) (void)co_await settled(dropKeptP(catalog, item, reading));
+  if (!item.keptPath.empty()) (void)co_await settled(deleteKeptIfImportedP(catalog, item, reading));
   // On a full disk nothing can be looked up, which isn't the photo's fault.
   if (outcome.isError() && !outcome.message().starts_with("duplicate")) {
     const Outcome space = co_await settled(ZuCatImport::checkSpaceP(catalog));

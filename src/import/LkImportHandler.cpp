@@ -31,7 +31,7 @@ LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string
 void LkImportHandler::finishedOneImport() {
   isInWork_ = false;
   processed_++;
-  if (areAllQueued_) run_->noteProgress(processed_, total_);
+  if (areAllQueued_) run_->recordProgress(processed_, total_);
   closeIfDone();
   if (hasBeenOrWillBeClosed()) catalog_->close();
 }

@@ -16,7 +16,7 @@ namespace {
 
 std::vector<std::string> textsOf(const Table& list) {
   std::vector<std::string> texts;
-  for (auto [place, text] : list) texts.emplace_back(text.text());
+  for (auto [index, text] : list) texts.emplace_back(text.text());
   return texts;
 }
 
@@ -37,7 +37,7 @@ void start() {
   LkSystemNotifications::notificationStreamE("receiveThreadStats")
       ->onDataE([&queue](const Table& stats) { queue.stats().addThreadStats(stats); });
 
-  queue.takeUpShots();
+  queue.importKeptShotsOnSignIn();
 
   onMessageNoCancel(importFolder, [&queue](Text catalog, Text user, Text folder, MaybeText album) {
     return queue.importPaths(catalog, user, {folder}, {.albumId = album.value_or("")});
@@ -86,7 +86,7 @@ void start() {
   onMessage(pauseImport, [&queue] { queue.setPaused(true); });
   onMessage(resumeImport, [&queue] { queue.setPaused(false); });
   onMessageNoCancel(cancelAllImportRequests, [&queue](MaybeText catalog) {
-    queue.cancel(catalog, ImportQueue::Which::all);
+    queue.cancel(catalog, ImportQueue::Which::exceptShots);
   });
   onMessageNoCancel(cancelAllAutoImportRequests, [&queue](MaybeText catalog) {
     queue.cancel(catalog, ImportQueue::Which::automatic);

@@ -28,11 +28,11 @@ Table tableOf(const std::map<std::string, double>& timings) {
 }  // namespace
 
 LkImportStats::Run::Run(double startTime) : startTime_(startTime) {
-  noteMemory("Before");
+  recordMemory("Before");
   if (HxDiagnosticLog::outputsAutomation()) planTimedCheckpoint();
 }
 
-void LkImportStats::Run::noteMemory(const std::string& when) {
+void LkImportStats::Run::recordMemory(const std::string& when) {
   Universe& universe = Universe::current();
   memory_.set("ImportThreadPeakMemory" + when,
               static_cast<double>(universe.peakBytesInUse()) / 1024);
@@ -64,7 +64,7 @@ void LkImportStats::Run::count(const char* result, const Table& detail) {
   if (pending == 0) updateStatsUponTermination();
 }
 
-void LkImportStats::Run::noteProgress(size_t processed, size_t total) {
+void LkImportStats::Run::recordProgress(size_t processed, size_t total) {
   constexpr size_t kLargeImport = 100;
   // This doesn't use `isInProgress_`, which the result of the last item may already have reset.
   if (total < kLargeImport || results_["canceled"] > 0) return;
@@ -87,12 +87,12 @@ void LkImportStats::Run::noteProgress(size_t processed, size_t total) {
   tenths_[number] = {now, processed, fileSize_, megapixels_, record};
   for (const auto& [step, seconds] : std::exchange(timings_, {})) totalTimings_[step] += seconds;
 
-  keepThreadStats(number - 1);
+  storeThreadStats(number - 1);
   wantsThreadStats_ = true;
   HxDiagnosticLog::requestThreadStats();
   if (isLast)
     HxTimer::afterDelayDo(kPatienceWithThreads, [self = shared_from_this()] {
-      self->keepThreadStats(kTenths);
+      self->storeThreadStats(kTenths);
       self->wantsThreadStats_ = false;
     });
 }
@@ -101,7 +101,7 @@ void LkImportStats::Run::addThreadStats(const Table& stats) {
   if (wantsThreadStats_) threadStats_.push_back(stats);
 }
 
-void LkImportStats::Run::keepThreadStats(size_t tenth) {
+void LkImportStats::Run::storeThreadStats(size_t tenth) {
   auto stats = std::exchange(threadStats_, {});
   std::ranges::sort(stats, std::greater(), [](const Table& thread) {
     return std::pair(thread["currentSize"].number(), thread["threadName"].toText());
@@ -145,7 +145,7 @@ void LkImportStats::Run::updateStatsAfterCancelation() {
 void LkImportStats::Run::updateStatsUponTermination() {
   isInProgress_ = false;
   totalTime_ = LkDate::timeNowForAnimation() - startTime_;
-  noteMemory("After");
+  recordMemory("After");
 }
 
 Table LkImportStats::Run::toTable() const {

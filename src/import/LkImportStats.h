@@ -27,7 +27,7 @@ class LkImportStats {
     void count(const char* result, const Table& detail = {});
     /// Records how many items have been processed. With 100 items or more in total, keeps the
     /// statistics of each tenth.
-    void noteProgress(size_t processed, size_t total);
+    void recordProgress(size_t processed, size_t total);
     void updateStatsAfterCancelation();
     /// Stops the statistics that are recorded every 15 minutes. Called when the import ends.
     void endTimedCheckpoints() noexcept { nextTimedCheckpoint_.cancel(); }
@@ -47,10 +47,10 @@ class LkImportStats {
     };
     void updateStatsUponTermination();
     /// Records the memory usage. `when` is "Before" or "After".
-    void noteMemory(const std::string& when);
+    void recordMemory(const std::string& when);
     void planTimedCheckpoint();
     void addTimedCheckpoint();
-    void keepThreadStats(size_t tenth);
+    void storeThreadStats(size_t tenth);
 
     const double startTime_;
     double totalTime_ = 0;

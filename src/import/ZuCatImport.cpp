@@ -25,7 +25,7 @@ using ZuCatImport::NewPhoto;
 using namespace AssetFields;
 
 /// Returns an error if the photo can't be added to the catalog.
-std::optional<Outcome> refusalOf(const NewPhoto& photo) {
+std::optional<Outcome> validationErrorOf(const NewPhoto& photo) {
   constexpr double kLargestPhoto = 200 << 20;
   const auto bytes = fileSize.in(photo.imageInfo);
   if (!bytes)
@@ -173,7 +173,8 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   WrittenFiles files;
   auto writeP = [&] {
     return AppFolders::writeP(
-        catalog.indexStore(), photo.place ? photo.place : ZuCatImport::placeP(catalog, info),
+        catalog.indexStore(),
+        photo.targetPath ? photo.targetPath : ZuCatImport::targetPathP(catalog, info),
         [&](const std::string& path) { return writeFiles(catalog, photo, path, info, files); });
   };
   std::string path;
@@ -216,7 +217,7 @@ Promise<void> ZuCatImport::checkSpaceP(Catalog& catalog) {
   if (space->free < HxZuPurgeSettings::minimumFreeSpace()) co_await Outcome::error("LowDiskSpace");
 }
 
-Running<std::string> ZuCatImport::placeP(Catalog& catalog, const Table& imageInfo) {
+Running<std::string> ZuCatImport::targetPathP(Catalog& catalog, const Table& imageInfo) {
   return AppFolders::freePathP(catalog.indexStore(), nameIn(catalog, imageInfo));
 }
 
@@ -227,7 +228,7 @@ Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
   if (!photo.alreadyCopiedPath.empty()) copy.paths = {photo.alreadyCopiedPath};
   countPendingUpload(catalog);
   co_await checkSpaceP(catalog);
-  if (auto refusal = refusalOf(photo)) co_await *refusal;
+  if (auto error = validationErrorOf(photo)) co_await *error;
   Value known;
   if (!photo.isKnownToBeNew)
     known = std::get<0>(co_await hasPhotoBySha256P(catalog, *sha256.in(photo.imageInfo)));
@@ -251,7 +252,7 @@ Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetI
   Table overlay;
   originalFilePath.set(overlay,
                        co_await AppFolders::writeP(
-                           catalog.indexStore(), placeP(catalog, asset),
+                           catalog.indexStore(), targetPathP(catalog, asset),
                            [&](const std::string& path) { return writeOriginal(photo, path); }));
   original.isInCacheFolder.set(overlay, false);
   recoveryEffort.set(overlay, "mission accomplished");

@@ -17,7 +17,7 @@ namespace {
 using Text = std::string_view;
 
 constexpr double kFirstSession = 20;  // seconds
-constexpr double kAtOnce = 0.01;
+constexpr double kImmediately = 0.01;
 
 Log& log() { return LkLogging::log("HxZuPurgeAgent"); }
 Log& lockLog() { return LkLogging::log("HxZuPurgeAgent :: filePath lock"); }
@@ -120,7 +120,7 @@ void HxZuPurgeAgent::endSession(const Outcome& outcome) {
     endPurgeAll(Outcome::error(outcome.message()));
   }
   isScheduled_ = false;
-  schedulePurgeSession(purgingAll_ && purged_ > 0 ? kAtOnce : kPause);
+  schedulePurgeSession(purgingAll_ && purged_ > 0 ? kImmediately : kPause);
 }
 
 void HxZuPurgeAgent::setPurgeAllEnabled() {
@@ -129,7 +129,7 @@ void HxZuPurgeAgent::setPurgeAllEnabled() {
   purgingAll_ = resolver;
   purgeFinished_ = Promise<void>(promise);
   stuck_ = Table();
-  schedulePurgeSession(kAtOnce);
+  schedulePurgeSession(kImmediately);
 }
 
 void HxZuPurgeAgent::setPurgeAllDisabled() { endPurgeAll(Outcome::data(true)); }
@@ -313,11 +313,11 @@ Promise<void> HxZuPurgeAgent::moveToCachesP(std::string photoId, const OriginalK
 }
 
 Promise<void> HxZuPurgeAgent::removeStraysP() {
-  constexpr double kUntilNamed = 5 * 60;
+  constexpr double kGracePeriod = 5 * 60;
   if (!strays_) {
     strays_ = co_await StrayOriginals::findP(*documents_, *index_);
     straysFound_ = now();
-  } else if (now() - straysFound_ >= kUntilNamed) {
+  } else if (now() - straysFound_ >= kGracePeriod) {
     co_await StrayOriginals::removeP(*documents_, *index_, std::exchange(*strays_, Table()));
   }
 }

@@ -37,7 +37,7 @@ double smallPreviewSize() {
 
 /// Releases objects that caches keep although nobody uses them: those of the current generation and
 /// the one before.
-void forgetWhatWasUsedLast() {
+void releaseUnusedObjects() {
   for (int i = 0; i < 2; i++) Universe::current().endGeneration();
 }
 
@@ -113,7 +113,7 @@ HxZuRenditionServer::HxZuRenditionServer(Catalog& catalog)
   (void)ZuEpoch::currentEpoch(catalog);  // the first call takes a moment
   for (const char* notice : {"didEnterBackground", "didReceiveMemoryWarning"}) {
     notices_.push_back(LkSystemNotifications::notificationStreamE(notice));
-    notices_.back()->onDataE([this] { letGoOfPictures(); });
+    notices_.back()->onDataE([this] { releasePictures(); });
     addCloseTarget(notices_.back().get());
   }
   HxDiagnosticLog::addLogProvider(this, [this] { return logSection(); });
@@ -126,7 +126,7 @@ HxZuRenditionServer::Picture HxZuRenditionServer::thumbnailB(std::string_view ph
   if (photoId.empty()) return Picture(constantB());
   const std::string id(photoId);
   timings_->begin(id);
-  timings_->note(id, AssetPicture::kThumbnail.name, Stage::start);
+  timings_->recordStage(id, AssetPicture::kThumbnail.name, Stage::start);
   const Gate gate = options.md5Hint.empty() ? options.readiness : std::nullopt;
   if (options.want2x)
     return cascadeB(kThumbnails, id, options.md5Hint, gate, options.scrollingReadiness);
@@ -149,7 +149,8 @@ HxZuRenditionServer::Picture HxZuRenditionServer::deliveredB(const std::string& 
     if (rendition.isText())
       for (const Kind* kind :
            {&kThumbnailKind, &kThumbnail2xKind, &kSmallPreviewKind, &kPreviewKind})
-        if (rendition == kind->name) server->timings_->note(photoId, kind->name, Stage::deliver);
+        if (rendition == kind->name)
+          server->timings_->recordStage(photoId, kind->name, Stage::deliver);
     return Values{image, rendition};
   }));
 }
@@ -215,19 +216,19 @@ HxZuRenditionServer::Picture HxZuRenditionServer::singleB(const Kind& kind,
 
 AnyBehavior HxZuRenditionServer::lookedUpB(const Kind& kind, const std::string& photoId,
                                            const std::string& md5Hint) {
-  Table story = kind.isPreview ? noteRecentPreview(kind, photoId, md5Hint) : Table();
+  Table logEntry = kind.isPreview ? recordRecentPreview(kind, photoId, md5Hint) : Table();
   return md5B(kind.rendition, photoId, md5Hint)
-      ->mapSwitchB([server = Ref(this), &kind, photoId, story](Value md5) -> AnyBehavior {
-        Table told = story;
-        told.set("md5_resolved", md5);
-        told.set("time_md5_resolved", LkDate::timeInIso8601Format());
-        server->timings_->note(photoId, kind.name, Stage::md5);
+      ->mapSwitchB([server = Ref(this), &kind, photoId, logEntry](Value md5) -> AnyBehavior {
+        Table entry = logEntry;
+        entry.set("md5_resolved", md5);
+        entry.set("time_md5_resolved", LkDate::timeInIso8601Format());
+        server->timings_->recordStage(photoId, kind.name, Stage::md5);
         if (!md5.isText() || md5 == "") return constantB();
         return server->decodedB(kind, md5.toText())
-            ->mapB([server, &kind, photoId, md5, told](Value picture, Value state) {
+            ->mapB([server, &kind, photoId, md5, entry](Value picture, Value state) {
               const bool isMissing = state == "cache miss";
               if (isMissing || !picture.isAbsent()) {
-                Table found = told;
+                Table found = entry;
                 found.set("imageFoundInLocalCache", !isMissing);
                 found.set("time_cacheRead", LkDate::timeInIso8601Format());
               }
@@ -302,7 +303,7 @@ Behavior<Value> HxZuRenditionServer::knownMd5B(const AssetPicture& rendition,
                 {photoId}, {.cacheKey = "md5:" + photoId})
         ->mapB([server = Ref(this), photoId](Value rows) {
           for (const AssetPicture* each : kColumns)
-            server->timings_->note(photoId, each->name, Stage::md5QueryResult);
+            server->timings_->recordStage(photoId, each->name, Stage::md5QueryResult);
           return rows;
         });
   });
@@ -317,7 +318,7 @@ Behavior<Value> HxZuRenditionServer::knownMd5B(const AssetPicture& rendition,
   return Behavior<Value>(known->mapB([server = Ref(this), &rendition, photoId](Value md5) {
     if (!md5.isText()) return md5;
     HxZuRenditionServerUtils::touchRendition(*server->catalog_, photoId, rendition.name);
-    if (&rendition == &AssetPicture::kPreview) server->noteKnownMd5(photoId, md5);
+    if (&rendition == &AssetPicture::kPreview) server->recordKnownMd5(photoId, md5);
     return md5;
   }));
 }
@@ -328,7 +329,7 @@ LkMemoryCache& HxZuRenditionServer::memoryOf(const Kind& kind) {
   return kind.isPreview ? previews_ : thumbnails_;
 }
 
-void HxZuRenditionServer::letGoOfPictures() {
+void HxZuRenditionServer::releasePictures() {
   thumbnails_.flush();
   previews_.flush();
   shown_ = {};
@@ -336,18 +337,18 @@ void HxZuRenditionServer::letGoOfPictures() {
 
 void HxZuRenditionServer::flushPreviewCache() {
   previews_.flush();
-  forgetWhatWasUsedLast();
+  releaseUnusedObjects();
 }
 
 void HxZuRenditionServer::setUseMinimalThumbnailCache(bool isMinimal) {
   thumbnails_.adjustMaximumEntries(mostThumbnails(isMinimal));
-  if (isMinimal) forgetWhatWasUsedLast();
+  if (isMinimal) releaseUnusedObjects();
 }
 
 // The diagnostic log.
 
-Table HxZuRenditionServer::noteRecentPreview(const Kind& kind, const std::string& photoId,
-                                             const std::string& hint) {
+Table HxZuRenditionServer::recordRecentPreview(const Kind& kind, const std::string& photoId,
+                                               const std::string& hint) {
   constexpr size_t kMost = 10;
   if (recentPreviews_.size() == kMost) recentPreviews_.pop_front();
   return recentPreviews_.emplace_back(Table{{"photoId", photoId},
@@ -356,7 +357,7 @@ Table HxZuRenditionServer::noteRecentPreview(const Kind& kind, const std::string
                                             {"time_00", LkDate::timeInIso8601Format()}});
 }
 
-void HxZuRenditionServer::noteKnownMd5(const std::string& photoId, const Value& md5) {
+void HxZuRenditionServer::recordKnownMd5(const std::string& photoId, const Value& md5) {
   for (Table& preview : recentPreviews_) {
     if (preview["photoId"] != photoId) continue;
     preview.set("md5", md5);

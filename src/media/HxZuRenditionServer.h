@@ -82,7 +82,7 @@ class HxZuRenditionServer final : public Closeable {
   void setUseMinimalThumbnailCache(bool isMinimal);
 
   /// Records for the diagnostic log when a screen requested the photo. Without a time, this is now.
-  void noteRequestStart(const std::string& photoId, std::optional<double> time = {}) {
+  void recordRequestStart(const std::string& photoId, std::optional<double> time = {}) {
     timings_->begin(photoId, time);
   }
 
@@ -110,10 +110,10 @@ class HxZuRenditionServer final : public Closeable {
   Behavior<Value> knownMd5B(const AssetPicture& rendition, const std::string& photoId);
   Picture deliveredB(const std::string& photoId, const AnyBehavior& picture);
   LkMemoryCache& memoryOf(const Kind& kind);
-  void letGoOfPictures();
+  void releasePictures();
 
-  Table noteRecentPreview(const Kind& kind, const std::string& photoId, const std::string& hint);
-  void noteKnownMd5(const std::string& photoId, const Value& md5);
+  Table recordRecentPreview(const Kind& kind, const std::string& photoId, const std::string& hint);
+  void recordKnownMd5(const std::string& photoId, const Value& md5);
   LogSection logSection();
 
   const Ref<Catalog> catalog_;

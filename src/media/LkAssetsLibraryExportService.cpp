@@ -12,7 +12,7 @@ namespace talvo {
 
 namespace {
 
-std::string placeFor(const std::string& name) {
+std::string pathFor(const std::string& name) {
   const std::string& library = Universe::current().process().use<PhotoLibrary>().folder;
   return LkPathUtils::checkedChild(library, name).valuesOrThrow()[0].toText();
 }
@@ -27,11 +27,11 @@ Outcome describe(const Outcome& saved) {
 }  // namespace
 
 Outcome LkAssetsLibraryExportService::saveAsset(const std::string& name, const std::string& file) {
-  return describe(LkFileUtils::copyToUniquelyNamedFile(file, placeFor(name)));
+  return describe(LkFileUtils::copyToUniquelyNamedFile(file, pathFor(name)));
 }
 
 Outcome LkAssetsLibraryExportService::saveAsset(const std::string& name, const DataBlob& bytes) {
-  return describe(LkData::saveToUniquelyNamedFile(bytes, placeFor(name)));
+  return describe(LkData::saveToUniquelyNamedFile(bytes, pathFor(name)));
 }
 
 }  // namespace talvo

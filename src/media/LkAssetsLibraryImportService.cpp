@@ -4,7 +4,7 @@
 
 #include "images/LkImageImportUtils.h"
 #include "images/LkImportUtils.h"
-#include "media/FolderForADay.h"
+#include "media/TemporaryFolder.h"
 #include "platform/PhotoLibrary.h"
 #include "util/LkData.h"
 #include "util/LkDirectoryEnumerator.h"
@@ -93,7 +93,7 @@ Promise<Table> LkAssetsLibraryImportService::makeAssetDataRequestP(std::string_v
   if (LkImageImportUtils::isVideoFilePath(file)) {
     // The app may be killed before it takes the copy. Then the copy is deleted from this folder
     // later.
-    Outcome folder = folderForADay("FromPhotoLibrary");
+    Outcome folder = temporaryFolder("FromPhotoLibrary");
     if (!folder.isData()) return folder;
     Outcome copy = LkFileUtils::copyToUniquelyNamedFile(
         file, LkPathUtils::child(folder[0].text(), LkPathUtils::leafName(file)));

@@ -8,7 +8,7 @@
 #include "images/LkExportJpegServiceNativeImp.h"
 #include "media/HxZuFileLock.h"
 #include "media/LkAssetsLibraryExportService.h"
-#include "media/PhotosInTurn.h"
+#include "media/PhotoBatch.h"
 #include "media/ZuCatOriginals.h"
 #include "platform/HxCurrentThread.h"
 #include "reactive/Coroutine.h"
@@ -82,13 +82,13 @@ void startWorker() {
   });
 }
 
-class Run final : public PhotosInTurn {
+class ExportBatch final : public PhotoBatch {
  public:
   static constexpr const char* kWorker = "LkExportJpegServiceImp";
 
-  Run(Catalog& catalog, const Table& assetIds, std::string folder, Kind kind,
-      std::function<void()> askToResume)
-      : PhotosInTurn(catalog, assetIds, std::move(askToResume)),
+  ExportBatch(Catalog& catalog, const Table& assetIds, std::string folder, Kind kind,
+              std::function<void()> askToResume)
+      : PhotoBatch(catalog, assetIds, std::move(askToResume)),
         folder_(std::move(folder)),
         kind_(kind) {
     // On a new machine, the folder for pictures may not exist yet. If it can't be created, each
@@ -97,12 +97,12 @@ class Run final : public PhotosInTurn {
   }
   std::string_view className() const noexcept override { return "LkExportHandler"; }
 
-  LkExportJpegService::Export given() const {
+  LkExportJpegService::Export progressAndResult() const {
     return {resultP(), progressB(), fileName_->relayB()};
   }
 
  protected:
-  AnyPromise takeP(std::string id) override {
+  AnyPromise processP(std::string id) override {
     const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog(), id);
     showProgress();
     const bool isRendered =
@@ -115,7 +115,7 @@ class Run final : public PhotosInTurn {
     const auto lock = make<HxZuFileLock>(catalog(), path[0].text());
     co_return exportP(lock, photo, isRendered)->observeP([lock](const Outcome&) { lock->close(); });
   }
-  bool note(const std::string& id, const Outcome& outcome) override {
+  bool recordOutcome(const std::string& id, const Outcome& outcome) override {
     if (outcome.isData()) {
       completed_.append(id);
       if (isForLibrary()) (outcome[1].isTrue() ? downloaded_ : existedLocally_)++;
@@ -137,7 +137,7 @@ class Run final : public PhotosInTurn {
     return reason ? Outcome("error", Values{tally, reason}) : Outcome::data(tally, true);
   }
   void onClose() override {
-    PhotosInTurn::onClose();
+    PhotoBatch::onClose();
     fileName_->close();
   }
 
@@ -180,7 +180,7 @@ class Run final : public PhotosInTurn {
   std::map<std::string, size_t> failures_;
 };
 
-using Current = OnlyRun<Run>;
+using Current = CurrentBatch<ExportBatch>;
 
 }  // namespace
 
@@ -201,8 +201,8 @@ LkExportJpegService::Export LkExportJpegService::exportMultiplePhotosP(
                   Variable<Value>()};
   };
   if (assetIds.empty()) return ended(Outcome::data(true));
-  auto given = Current::begin(catalog, assetIds, folder, kind, std::move(askToResume));
-  return given ? *given : ended(Outcome::error("another_export_in_progress"));
+  auto started = Current::begin(catalog, assetIds, folder, kind, std::move(askToResume));
+  return started ? *started : ended(Outcome::error("another_export_in_progress"));
 }
 
 void LkExportJpegService::cancelMultipleExport() { Current::cancel(); }
@@ -210,7 +210,7 @@ void LkExportJpegService::pauseMultipleExport() { Current::pause(); }
 void LkExportJpegService::resumeMultipleExport() { Current::resume(); }
 
 void LkExportJpegService::addWorkerTo(ModuleRegistry& registry) {
-  registry.add(Run::kWorker, [](Module&) { startWorker(); });
+  registry.add(ExportBatch::kWorker, [](Module&) { startWorker(); });
 }
 
 }  // namespace talvo

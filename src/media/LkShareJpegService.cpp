@@ -6,9 +6,9 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
-#include "media/FolderForADay.h"
 #include "media/HxZuRenditionServer.h"
-#include "media/PhotosInTurn.h"
+#include "media/PhotoBatch.h"
+#include "media/TemporaryFolder.h"
 #include "platform/HxCurrentThread.h"
 #include "platform/Mail.h"
 #include "reactive/Coroutine.h"
@@ -34,7 +34,7 @@ const char* statusOf(std::string_view service) {
 /// Opens a new mail with the photo. The mail program reads the file only when the user sends the
 /// mail, so the file stays in the caches folder for a day.
 Outcome mail(const DataBlob& jpeg, const std::string& title) {
-  Outcome folder = folderForADay("Shared");
+  Outcome folder = temporaryFolder("Shared");
   if (!folder.isData()) return folder;
   Outcome file = LkFileUtils::saveToUniquelyNamedFile(
       jpeg.view(), LkPathUtils::child(folder[0].text(), "photo.jpg"));
@@ -58,18 +58,18 @@ void startWorker() {
                                    });
 }
 
-class Run final : public PhotosInTurn {
+class ShareBatch final : public PhotoBatch {
  public:
   static constexpr const char* kWorker = "LkShareJpegServiceImp";
 
-  Run(Catalog& catalog, std::string_view service, const Table& photoIds,
-      std::function<void()> askToResume)
-      : PhotosInTurn(catalog, photoIds, std::move(askToResume)), service_(service) {}
+  ShareBatch(Catalog& catalog, std::string_view service, const Table& photoIds,
+             std::function<void()> askToResume)
+      : PhotoBatch(catalog, photoIds, std::move(askToResume)), service_(service) {}
   std::string_view className() const noexcept override { return "LkShareHandler"; }
-  LkShareJpegService::Sharing given() const { return {resultP(), progressB()}; }
+  LkShareJpegService::Sharing progressAndResult() const { return {resultP(), progressB()}; }
 
  protected:
-  AnyPromise takeP(std::string id) override {
+  AnyPromise processP(std::string id) override {
     const Outcome caption = co_await settled(ZuCatPhotoInfo::getAssetCaptionP(catalog(), id));
     const auto title =
         caption.isData() && caption[0].isText() ? std::optional(caption[0].toText()) : std::nullopt;
@@ -79,7 +79,7 @@ class Run final : public PhotosInTurn {
     if (!jpeg) co_return Outcome::error(reasonForNoPreview());
     co_return LkShareJpegService::shareToServiceP(service_, jpeg, title);
   }
-  bool note(const std::string& id, const Outcome& outcome) override {
+  bool recordOutcome(const std::string& id, const Outcome& outcome) override {
     showProgress();
     if (outcome.isData()) {
       shared_.append(id);
@@ -87,7 +87,7 @@ class Run final : public PhotosInTurn {
     }
     lastError_ = outcome.message();
     LkLogging::log("LkShareJpegService")
-        .debug("Multi-Share: Failed to share image #%s, error: %s", place(), lastError_);
+        .debug("Multi-Share: Failed to share image #%s, error: %s", position(), lastError_);
     if (lastError_ != "NoNetwork") return true;
     end(this->outcome("NoNetwork"));
     return false;
@@ -97,28 +97,29 @@ class Run final : public PhotosInTurn {
     if (!lastError_.empty()) return Outcome("error", Values{shared_, lastError_});
     return Outcome::data(shared_, true);
   }
-  void leaveScreen() override {
-    PhotosInTurn::leaveScreen();
-    askForStatusP()->runUntilDone();
+  void enterBackground() override {
+    PhotoBatch::enterBackground();
+    updateAuthorizationP()->runUntilDone();
   }
-  void returnToScreen() override {
-    if (!isUnauthorized_) return PhotosInTurn::returnToScreen();
+  void enterForeground() override {
+    if (!isUnauthorized_) return PhotoBatch::enterForeground();
     resumeOnceAuthorizedP()->runUntilDone();
   }
 
  private:
-  Promise<void> askForStatusP() {
+  Promise<void> updateAuthorizationP() {
     isUnauthorized_ =
         co_await LkShareJpegService::serviceAuthenticationStatusP(service_) == "unauthorized";
   }
   Promise<void> resumeOnceAuthorizedP() {
-    co_await askForStatusP();
+    co_await updateAuthorizationP();
     if (!isUnauthorized_) resume();
   }
   const char* reasonForNoPreview() const {
-    const Value way = catalog().zuHostIsReachableB()->valueNow();
-    const bool isThere = way.isText() && way != "unreachable" && way != "interventionRequired";
-    return isThere ? "PreviewUnavailable" : "NoNetwork";
+    const Value connection = catalog().zuHostIsReachableB()->valueNow();
+    const bool isReachable =
+        connection.isText() && connection != "unreachable" && connection != "interventionRequired";
+    return isReachable ? "PreviewUnavailable" : "NoNetwork";
   }
 
   const std::string service_;
@@ -127,7 +128,7 @@ class Run final : public PhotosInTurn {
   bool isUnauthorized_ = false;  // when the user left the app
 };
 
-using Current = OnlyRun<Run>;
+using Current = CurrentBatch<ShareBatch>;
 
 }  // namespace
 
@@ -159,7 +160,7 @@ Promise<void> LkShareJpegService::singlePhotoShareToServiceP(
 }
 
 void LkShareJpegService::addWorkerTo(ModuleRegistry& registry) {
-  registry.add(Run::kWorker, [](Module&) { startWorker(); });
+  registry.add(ShareBatch::kWorker, [](Module&) { startWorker(); });
 }
 
 }  // namespace talvo

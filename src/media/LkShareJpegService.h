@@ -2,7 +2,7 @@
 
 // Shares photos with other people, one by one, as the previews that the screens show. The service
 // "email" opens a new mail for each photo. The other services, "facebook" and "flickr", always
-// refuse with "unauthorized". Each thread shares one batch at a time; see PhotosInTurn.h.
+// refuse with "unauthorized". Each thread shares one batch at a time; see PhotoBatch.h.
 //
 // On a phone, the user may have to sign in to the service in another app. When the user returns
 // signed in, sharing continues without asking.

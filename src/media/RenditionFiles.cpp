@@ -66,8 +66,8 @@ HxWorkerThread& RenditionFiles::decoder() {
 
 // Deciding whether a rendition has to be downloaded.
 
-std::optional<std::string> RenditionFiles::downloadFor(const Table& photo,
-                                                       const AssetPicture& rendition) {
+std::optional<std::string> RenditionFiles::urlToDownload(const Table& photo,
+                                                         const AssetPicture& rendition) {
   if (!rendition.isOnService(photo) || rendition.isToBeSent(photo)) return std::nullopt;
   const std::string_view url = *rendition.link.href.in(photo);
   const auto& has = rendition.fields;
@@ -87,7 +87,7 @@ AnyBehavior RenditionFiles::downloaderB(const std::string& photoId, const AssetP
       ->mapB([&rendition](Value document) {
         if (!document.isTable()) return Value();
         const Table photo = document.table();
-        const auto url = downloadFor(photo, rendition);
+        const auto url = urlToDownload(photo, rendition);
         if (!rendition.link.href.in(photo) && !rendition.fields.md5.in(photo))
           log().info("no image URL in doc data RN = %s\n\ndocValue = %s", rendition.name, photo);
         return Value(url);
@@ -96,28 +96,29 @@ AnyBehavior RenditionFiles::downloaderB(const std::string& photoId, const AssetP
           [self = Ref(this), photoId, &rendition](std::optional<std::string> url) -> AnyBehavior {
             if (!url) return LkReactive::constantB();
             return LkReactivePromiseBridge::promiseToBehavior(
-                self->untilDownloadedP(photoId, &rendition, *url), {false});
+                self->downloadWithRetriesP(photoId, &rendition, *url), {false});
           });
 }
 
 /// Downloads a rendition for a screen that keeps showing the photo. After a failure it retries,
 /// with longer and longer pauses. A pause ends early when the network connection has changed,
 /// unless the service itself has refused the request.
-Promise<Ref<DataBlob>> RenditionFiles::untilDownloadedP(std::string photoId,
-                                                        const AssetPicture* rendition,
-                                                        std::string url) {
+Promise<Ref<DataBlob>> RenditionFiles::downloadWithRetriesP(std::string photoId,
+                                                            const AssetPicture* rendition,
+                                                            std::string url) {
   constexpr double kShortestPause = 5, kLongestPause = 10 * 60;  // seconds
-  const AnyBehavior& wayB = catalog_->zuHostIsReachableB();
+  const AnyBehavior& connectionB = catalog_->zuHostIsReachableB();
   for (double pause = 2 * kShortestPause;; pause = std::min(2 * pause, kLongestPause)) {
-    const Value way = wayB->valueNow();
+    const Value connection = connectionB->valueNow();
     const ServiceAnswer jpeg = co_await settled(downloadP(photoId, *rendition, url));
     if (!jpeg.isError()) co_return jpeg;
     const bool isRefused = jpeg.isLastingRefusal();
     const auto isOverB = LkReactive::callB(
-        [=](Value now, Value isRested, Value isOver) {
-          return isOver == true || (isRested == true && now != way && !isRefused);
+        [=](Value now, Value isShortPauseOver, Value isPauseOver) {
+          return isPauseOver == true ||
+                 (isShortPauseOver == true && now != connection && !isRefused);
         },
-        {wayB->relayB(), LkReactiveTimer::falseThenTrueB(kShortestPause),
+        {connectionB->relayB(), LkReactiveTimer::falseThenTrueB(kShortestPause),
          LkReactiveTimer::falseThenTrueB(pause)});
     co_await LkReactivePromiseBridge::behaviorToPromise(isOverB,
                                                         [](const Value& isOver) { return isOver; });
@@ -147,12 +148,12 @@ Promise<Ref<DataBlob>> RenditionFiles::downloadP(const std::string& photoId,
 
 Promise<Ref<DataBlob>> RenditionFiles::fetchP(std::string photoId, const AssetPicture* rendition,
                                               std::string url) {
-  timings_->note(photoId, rendition->name, Stage::startDownload);
+  timings_->recordStage(photoId, rendition->name, Stage::startDownload);
   const auto queue =
       rendition == &AssetPicture::kThumbnail ? HxHttpClient::Queue::high : HxHttpClient::Queue::low;
   const Outcome result = co_await settled(catalog_->zuUser().getP(url, {}, queue));
   ZuCatHelperFns::processHttpRequestResult(*catalog_, result);
-  timings_->note(photoId, rendition->name, Stage::finishDownload);
+  timings_->recordStage(photoId, rendition->name, Stage::finishDownload);
   if (!result.isData()) co_return result;
   const Ref<DataBlob> jpeg(result[0].as<DataBlob>());
   if (rendition == &kMaster) co_return jpeg;
@@ -162,8 +163,8 @@ Promise<Ref<DataBlob>> RenditionFiles::fetchP(std::string photoId, const AssetPi
   co_return storeP(photoId, rendition, url, jpeg);
 }
 
-void RenditionFiles::record(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
-                            const std::string& md5) const {
+void RenditionFiles::addFieldsTo(Table& overlay, const AssetPicture& rendition,
+                                 const DataBlob& jpeg, const std::string& md5) const {
   const auto& fields = rendition.fields;
   fields.md5.set(overlay, md5);
   fields.size.set(overlay, static_cast<double>(jpeg.view().size()));
@@ -188,7 +189,7 @@ Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPi
   // later removes the JPEG from the data cache.
   if (!stored.isData() || catalog_->hasBeenOrWillBeClosed()) co_return jpeg;
   Table overlay;
-  record(overlay, *rendition, *jpeg, md5);
+  addFieldsTo(overlay, *rendition, *jpeg, md5);
   if (const auto ids = idsIn(url)) {
     rendition->fields.revId.set(overlay, ids->revision);
     rendition->fields.renditionId.set(overlay, ids->rendition);
@@ -202,7 +203,7 @@ Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPi
   const Table photo = read[0].table();
   if (!rendition->isToBeSent(photo))
     (void)co_await settled(
-        changeP(photoId, *rendition, Value(rendition->fields.md5.in(photo)), overlay));
+        applyIfUnchangedP(photoId, *rendition, Value(rendition->fields.md5.in(photo)), overlay));
   co_return jpeg;
 }
 
@@ -227,7 +228,7 @@ Running<void> RenditionFiles::replaceMissingP(std::string photoId, const AssetPi
   } else if (rendition->isOnService(photo)) {
     Table overlay;  // without its record, the rendition is downloaded
     rendition->fields.all.remove(overlay);
-    co_await changeP(photoId, *rendition, md5, overlay);
+    co_await applyIfUnchangedP(photoId, *rendition, md5, overlay);
   }
 }
 
@@ -242,7 +243,7 @@ Promise<void> RenditionFiles::remakeP(std::string photoId, Table photo, std::str
                                         {&AssetPicture::kPreview, preview}}) {
     if (rendition->isSent(photo)) continue;
     const std::string md5 = LkData::digest(*jpeg, "MD5");
-    record(overlay, *rendition, *jpeg, md5);
+    addFieldsTo(overlay, *rendition, *jpeg, md5);
     blobs.set(md5, jpeg);
   }
   co_await cache_->putAllP(blobs);
@@ -250,8 +251,9 @@ Promise<void> RenditionFiles::remakeP(std::string photoId, Table photo, std::str
       {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
 }
 
-Running<void> RenditionFiles::changeP(const std::string& photoId, const AssetPicture& rendition,
-                                      const Value& md5, const Table& overlay) const {
+Running<void> RenditionFiles::applyIfUnchangedP(const std::string& photoId,
+                                                const AssetPicture& rendition, const Value& md5,
+                                                const Table& overlay) const {
   return catalog_->docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset},
        {"docId", photoId},
@@ -267,7 +269,7 @@ Promise<std::optional<Ref<DataBlob>>> RenditionFiles::encodedRenditionP(
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId);
   if (!Document::changeCounter.in(photo))
     co_return Outcome::error("encodedRenditionP: no document data available");
-  if (const auto url = downloadFor(photo, *rendition)) {
+  if (const auto url = urlToDownload(photo, *rendition)) {
     const Ref<DataBlob> jpeg = co_await downloadP(photoId, *rendition, *url);
     if (!asStored || rendition == &kMaster) co_return jpeg;  // masters aren't stored
     co_return encodedRenditionP(photoId, rendition);

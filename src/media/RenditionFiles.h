@@ -51,11 +51,12 @@ class RenditionFiles final : public Object {
  private:
   /// Returns the URL from which the rendition has to be downloaded, or std::nullopt if no download
   /// is needed or possible.
-  static std::optional<std::string> downloadFor(const Table& photo, const AssetPicture& rendition);
+  static std::optional<std::string> urlToDownload(const Table& photo,
+                                                  const AssetPicture& rendition);
   Promise<Ref<DataBlob>> downloadP(const std::string& photoId, const AssetPicture& rendition,
                                    const std::string& url);
-  Promise<Ref<DataBlob>> untilDownloadedP(std::string photoId, const AssetPicture* rendition,
-                                          std::string url);
+  Promise<Ref<DataBlob>> downloadWithRetriesP(std::string photoId, const AssetPicture* rendition,
+                                              std::string url);
   Promise<Ref<DataBlob>> fetchP(std::string photoId, const AssetPicture* rendition,
                                 std::string url);
   Running<Ref<DataBlob>> storeP(std::string photoId, const AssetPicture* rendition, std::string url,
@@ -63,12 +64,12 @@ class RenditionFiles final : public Object {
   Promise<void> remakeP(std::string photoId, Table photo, std::string original);
   /// Applies the overlay to the photo's document, but only if the document still contains this MD5
   /// for the rendition.
-  Running<void> changeP(const std::string& photoId, const AssetPicture& rendition, const Value& md5,
-                        const Table& overlay) const;
+  Running<void> applyIfUnchangedP(const std::string& photoId, const AssetPicture& rendition,
+                                  const Value& md5, const Table& overlay) const;
   /// Adds the fields that describe a rendition in the data cache to the overlay of its photo's
   /// document.
-  void record(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
-              const std::string& md5) const;
+  void addFieldsTo(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
+                   const std::string& md5) const;
 
   const Ref<Catalog> catalog_;
   const Ref<LkDataCache> cache_;

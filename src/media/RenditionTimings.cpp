@@ -23,7 +23,7 @@ void RenditionTimings::begin(const std::string& photoId, std::optional<double> t
   requests_.try_emplace(photoId, Request{time.value_or(now()), {}});
 }
 
-void RenditionTimings::note(const std::string& photoId, const char* rendition, Stage stage) {
+void RenditionTimings::recordStage(const std::string& photoId, const char* rendition, Stage stage) {
   auto found = requests_.find(photoId);
   if (found == requests_.end()) return;
   Request& request = found->second;

@@ -19,7 +19,7 @@ class RenditionTimings {
   /// is a time of the process's monotonic clock; without it, the request is made now.
   void begin(const std::string& photoId, std::optional<double> time = {});
   /// Records that a rendition has reached a stage. Only the first call for each stage counts.
-  void note(const std::string& photoId, const char* rendition, Stage stage);
+  void recordStage(const std::string& photoId, const char* rendition, Stage stage);
 
   /// Returns charts of the stages, one for each rendition.
   Table visualize();

@@ -57,7 +57,7 @@ struct Download {
 
 /// Records the file's path in the photo's document, unless another thread has downloaded the file,
 /// too. Resolves with the current document.
-Promise<Table> noteP(Download download, Table overlay) {
+Promise<Table> recordPathP(Download download, Table overlay) {
   const auto& path = download.kind.path;
   co_await download.catalog->docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset},
@@ -67,14 +67,14 @@ Promise<Table> noteP(Download download, Table overlay) {
   co_return ZuCatPhotoInfo::photoInfoP(*download.catalog, download.photoId);
 }
 
-Running<Value> keepP(Download download, Ref<DataBlob> bytes) {
+Running<Value> storeOriginalP(Download download, Ref<DataBlob> bytes) {
   const auto& [catalog, photoId, photo, kind, url, recordedUrl] = download;
   const bool staysHere = LkPrefs::get("DownloadOriginals") == true;
   HxIndexStore& index = catalog->indexStore();
-  const std::string place = PhotoFiles::pathIn(
+  const std::string desiredPath = PhotoFiles::pathIn(
       staysHere ? catalog->originalsFolderDocuments() : catalog->originalsFolderCaches(), photo);
   const std::string path =
-      co_await AppFolders::writeP(index, AppFolders::freePathP(index, place),
+      co_await AppFolders::writeP(index, AppFolders::freePathP(index, desiredPath),
                                   [&](const auto& free) { return PhotoFiles::save(*bytes, free); });
   if (auto created = fileCreationDate.in(photo))
     (void)LkFileUtils::setFileAttributesAtPath(path, {.fileCreationDate = std::string(*created)});
@@ -91,12 +91,12 @@ Running<Value> keepP(Download download, Ref<DataBlob> bytes) {
   kind.record.isInCacheFolder.set(overlay, !staysHere);
   kind.record.missingInZu.remove(overlay);
   if (auto epoch = ZuEpoch::currentEpoch(*catalog)) kind.record.epoch.set(overlay, *epoch);
-  const Outcome noted = co_await settled(noteP(download, overlay));
-  const Table now = noted.isData() ? noted[0].table() : Table();
-  if (kind.path.in(now) != path) {
+  const Outcome recorded = co_await settled(recordPathP(download, overlay));
+  const Table current = recorded.isData() ? recorded[0].table() : Table();
+  if (kind.path.in(current) != path) {
     (void)LkFileUtils::remove(path);
-    if (!noted.isData()) co_return noted;
-    if (auto other = existingFileOf(now, kind)) co_return *other;
+    if (!recorded.isData()) co_return recorded;
+    if (auto other = existingFileOf(current, kind)) co_return *other;
     co_return Outcome::error("The photo has changed while its original was downloaded");
   }
   log().debug("Wrote overlay to document %s", photoId);
@@ -111,7 +111,7 @@ Promise<Value> downloadP(Download download, Progress progress) {
   const ServiceAnswer answer = co_await settled(PhotoFiles::downloadP(*catalog, url, progress));
   log().debug("the get ended with status %s and HTTP status %s", answer.status(),
               answer.httpStatus);
-  if (answer.isData()) co_return keepP(download, Ref(answer.body().as<DataBlob>()));
+  if (answer.isData()) co_return storeOriginalP(download, Ref(answer.body().as<DataBlob>()));
   if (answer.httpStatus == 404) {
     Table overlay;
     kind.record.missingInZu.set(overlay, true);

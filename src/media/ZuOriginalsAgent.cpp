@@ -21,7 +21,7 @@ namespace {
 
 constexpr int64_t kLongQueue = 50;
 constexpr double kCalmIndex = 10;  // seconds
-constexpr double kBeginning = 12;
+constexpr double kStartDelay = 12;
 constexpr double kRetry = 30;
 
 Log& log() { return LkLogging::log("ZuOriginalsAgent"); }
@@ -71,7 +71,7 @@ Promise<Value> fetchP(Catalog& catalog, std::string photoId) {
 ZuOriginalsAgent::ZuOriginalsAgent(std::string_view catalogId, std::string_view userId)
     : catalog_(Catalog::openDirectly(catalogId, ZuUser::make(userId))),
       nextPhoto_(nextPhotoB()),
-      beginning_(HxTimer::dueTick(kBeginning), [this](HxTimer::End end) {
+      startDelay_(HxTimer::dueTick(kStartDelay), [this](HxTimer::End end) {
         if (end == HxTimer::End::due)
           nextPhoto_->onDataB([this](Value photoId) {
             if (photoId == false && !failed_->valueNow().table().empty()) failed_.set(Table());
@@ -99,7 +99,7 @@ ZuOriginalsAgent::ZuOriginalsAgent(std::string_view catalogId, std::string_view 
 }
 
 void ZuOriginalsAgent::onClose() {
-  beginning_.cancel();
+  startDelay_.cancel();
   retry_.cancel();
   fetching_.clear();
   nextPhoto_->close();
@@ -156,7 +156,7 @@ void ZuOriginalsAgent::finish(const std::string& photoId, const Outcome& outcome
   }
   log().error("downloadOriginalP failed with status %s and message %s", outcome.status(),
               outcome.message());
-  noteError(photoId, outcome.message());
+  recordError(photoId, outcome.message());
   retry_ = HxTimer::Alarm(HxTimer::dueTick(kRetry), [this, photoId](HxTimer::End end) {
     if (end != HxTimer::End::due) return;
     Table failed = failed_->valueNow().table().copy();
@@ -165,15 +165,15 @@ void ZuOriginalsAgent::finish(const std::string& photoId, const Outcome& outcome
   });
 }
 
-void ZuOriginalsAgent::noteError(const std::string& photoId, const std::string& message) {
+void ZuOriginalsAgent::recordError(const std::string& photoId, const std::string& message) {
   constexpr size_t kMost = 10;
   if (recentErrors_.size() == kMost) recentErrors_.pop_front();
   Table record = recentErrors_.emplace_back(
       Table{{"error", message}, {"time", LkDate::timeInIso8601Format()}, {"photoId", photoId}});
   ZuCatPhotoInfo::photoInfoP(*catalog_, photoId)
       ->whenResolvedDo([record](const Outcome& photo) {
-        Table noted = record;
-        if (photo.isData()) noted.set("docValue", photo[0]);
+        Table updated = record;
+        if (photo.isData()) updated.set("docValue", photo[0]);
       })
       ->attachTo(this);
 }

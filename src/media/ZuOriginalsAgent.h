@@ -27,12 +27,12 @@ class ZuOriginalsAgent final : public Closeable {
   Behavior<Value> nextPhotoB() const;
   void start(const Value& photoId);
   void finish(const std::string& photoId, const Outcome& outcome);
-  void noteError(const std::string& photoId, const std::string& message);
+  void recordError(const std::string& photoId, const std::string& message);
 
   const Ref<Catalog> catalog_;
   const Variable<Table> failed_{Table()};  // ids of photos to retry after all others
   const Behavior<Value> nextPhoto_;        // its id; false if there is none
-  HxTimer::Alarm beginning_;
+  HxTimer::Alarm startDelay_;
   HxTimer::Alarm retry_;
   ActionSlot fetching_;
   std::deque<Table> recentErrors_;

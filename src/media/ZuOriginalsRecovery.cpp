@@ -21,7 +21,7 @@ namespace {
 using namespace AssetFields;
 
 constexpr std::string_view kLibrary = "assets-library:";
-constexpr double kIndexStays = 5;  // seconds
+constexpr double kIndexLifetime = 5;  // seconds
 
 /// An index of the device's photo library. Its keys are the times when the assets were taken, their
 /// names, and the ids in their URLs. Several searches in a row share one index.
@@ -29,7 +29,7 @@ struct LibraryIndex final : ModuleState {
   void letGo() override { listing = nullptr; }
   /// Lists of assets by these keys. If some assets couldn't be read, the second value says why.
   Promise<Table, std::optional<std::string>> listing;
-  HxTimer::Alarm ending;
+  HxTimer::Alarm expiry;
 };
 
 std::string timeKey(std::string_view date) {
@@ -112,7 +112,7 @@ struct Search final : Object {
     if (auto wanted = sha256.in(asset)) return *wanted == digest;
     return localUrl.in(asset) == source;
   }
-  std::string placeFor(std::string_view name) const {
+  std::string pathFor(std::string_view name) const {
     (void)LkFileUtils::mkdir(folder).valuesOrThrow();
     const std::string imported = LkPathUtils::leafName(fileName.in(asset).value_or(""));
     for (const std::string_view each : {name, std::string_view(imported)})
@@ -121,9 +121,10 @@ struct Search final : Object {
     return LkPathUtils::child(folder, "missing_file");
   }
 
-  /// Sets `found` if the file is the original. `keep` is the function that then copies or links it
+  /// Sets `found` if the file is the original. `store` is the function that then copies or links it
   /// into the catalog's folder.
-  void tryFile(const std::string& source, Outcome (*keep)(const std::string&, const std::string&)) {
+  void tryFile(const std::string& source,
+               Outcome (*store)(const std::string&, const std::string&)) {
     const auto file = LkFileUtils::fileAttributesAtPath(source);
     // A file without a size may be endless, such as a device, and a file of another size can't be
     // the original.
@@ -131,15 +132,15 @@ struct Search final : Object {
         file->fileSize != fileSize.in(asset).value_or(file->fileSize))
       return;
     if (isOriginal(source, HxDigest::digestFile(source, "SHA256").hex))
-      found = {LkPathUtils::leafName(source), [=](auto& path) { return keep(source, path); }};
+      found = {LkPathUtils::leafName(source), [=](auto& path) { return store(source, path); }};
   }
 
   /// Searches the app's own folders. The app's folder may have moved with all originals in it. The
   /// original of a copy, or one that was imported again, is in the folder of the corrected date.
   void searchOwnFolders() {
-    for (const std::string& place : {folder, folderFor(captureDate.in(asset).value_or(""))}) {
-      if (found || !LkFileUtils::exists(place)) continue;
-      LkDirectoryEnumerator files(place);
+    for (const std::string& ownFolder : {folder, folderFor(captureDate.in(asset).value_or(""))}) {
+      if (found || !LkFileUtils::exists(ownFolder)) continue;
+      LkDirectoryEnumerator files(ownFolder);
       while (auto file = found ? std::nullopt : files.nextFile())
         tryFile(*file, LkFileUtils::addUniqueName);
       if (!found && !files.failures().empty()) throw Error(files.failures().front().reason);
@@ -181,7 +182,7 @@ struct Search final : Object {
   Promise<void> searchLibraryP() {
     auto& library = Universe::current().state<LibraryIndex>();
     if (!library.listing) library.listing = listLibraryP();
-    library.ending = HxTimer::Alarm(HxTimer::dueTick(kIndexStays),
+    library.expiry = HxTimer::Alarm(HxTimer::dueTick(kIndexLifetime),
                                     [&library](HxTimer::End) { library.listing = nullptr; });
     const auto [assets, unlisted] = co_await library.listing;
     const auto unread = co_await tryAssetsP(candidatesIn(assets, asset));
@@ -206,9 +207,9 @@ struct Search final : Object {
     (void)co_await tryAssetsP(urls);
     if (!found && sha256.in(asset)) co_await searchLibraryP();
   }
-  Promise<std::string> keepP() {
-    const std::string place = placeFor(found->name);
-    co_return AppFolders::writeP(*index, AppFolders::freePathP(*index, place), found->keep);
+  Promise<std::string> storeFoundP() {
+    const std::string path = pathFor(found->name);
+    co_return AppFolders::writeP(*index, AppFolders::freePathP(*index, path), found->store);
   }
   Promise<void> runP() {
     if (sha256.in(asset)) searchOwnFolders();
@@ -216,17 +217,17 @@ struct Search final : Object {
       co_await searchP();
     std::optional<std::string> path;
     if (found) {
-      const Outcome kept = co_await settled(keepP());
+      const Outcome kept = co_await settled(storeFoundP());
       if (!kept.isData() && !found->copy.empty()) (void)LkFileUtils::remove(found->copy);
       // On a full disk, the error ends this search, but the original doesn't count as lost: there
       // will be another search.
       path = (co_await kept).toText();
     }
-    co_await noteP(path);
+    co_await recordResultP(path);
   }
 
   /// Writes into the asset's document how the search has ended.
-  Running<void> noteP(const std::optional<std::string>& path) const {
+  Running<void> recordResultP(const std::optional<std::string>& path) const {
     Table overlay;
     if (path) {
       originalFilePath.set(overlay, *path);
@@ -250,7 +251,7 @@ struct Search final : Object {
   const std::string folder = folderFor(dateOf(asset));
   struct Found {
     std::string name;
-    std::function<Outcome(const std::string& path)> keep;
+    std::function<Outcome(const std::string& path)> store;
     std::string copy = {};  // that the photo library has made for this search
   };
   std::optional<Found> found;  // the original

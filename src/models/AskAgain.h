@@ -27,11 +27,11 @@ inline AnyBehavior askAgainB(std::function<AnyPromise()> ask) {
 /// The result of `ask`, which is called again each time that `cause` changes. The previous result
 /// stays until the next one has arrived. Closing the behaviour closes `cause`.
 inline AnyBehavior askWithEachB(const AnyBehavior& cause, std::function<AnyPromise()> ask) {
-  return cause
-      ->closingMapSwitchB([ask = std::move(ask)](const Value&) {
-        return ask()->untilResolvedB({HxUnknown::value()});
-      })
-      ->filterB(&HxUnknown::isKnown);
+  const AnyBehavior answer = cause->closingMapSwitchB(
+      [ask = std::move(ask)](const Value&) { return ask()->untilResolvedB({HxUnknown::value()}); });
+  AnyBehavior shown = answer->filterB(&HxUnknown::isKnown);
+  shown->addCloseTarget(answer.get());
+  return shown;
 }
 
 }  // namespace talvo

@@ -45,7 +45,7 @@ void addPictureModels(HxModel& model, const Ref<Catalog>& catalog) {
       "thumbnailCell(assetId, md5, requestTime)", "a small photo for a grid",
       [=](std::string assetId, MaybeText md5, std::optional<double> requestTime) {
         HxZuRenditionServer& pictures = HxZuRenditionServer::of(*catalog);
-        if (requestTime) pictures.noteRequestStart(assetId, requestTime);
+        if (requestTime) pictures.recordRequestStart(assetId, requestTime);
         return imageB(pictures.thumbnailB(
             assetId, {.want2x = showsManyPixels(),
                       .md5Hint = md5.value_or(""),

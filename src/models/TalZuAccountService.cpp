@@ -1,6 +1,5 @@
 #include "models/TalZuAccountService.h"
 
-#include "accounts/LkKeychainService.h"
 #include "accounts/TalZuSetup.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuUserSettings.h"
@@ -30,7 +29,6 @@ struct State final : ModuleState {
   static State& current() { return Universe::current().state<State>(); }
   State() {
     TalZuSetup::setupCredentials();
-    LkKeychainService::start();
     users = ZuAccountService::currentUserB()->onDataB([this](User user) {
       if (!user) return;
       const std::string before = std::exchange(lastUserId, (*user)->id());

@@ -20,7 +20,7 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   const Ref<ErrorCapture> capture = context.download.errorCapture->begin("syncCycle");
   capture->set("runOneCycleP", true);
   bool didAnything = false;
-  auto note = [&](bool didSomething) {
+  auto reportActivity = [&](bool didSomething) {
     didAnything = didAnything || didSomething;
     if (didSomething && !activityE->hasBeenOrWillBeClosed()) activityE->post(true);
   };
@@ -30,33 +30,33 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   // (media/HxZuRenditionServer).
   const auto [hadUpdates, received] =
       co_await HxZuDownloadTask::downloadLatestFromZuP(context.download);
-  note(hadUpdates);
-  context.memory->hasAllNews = !hadUpdates;
+  reportActivity(hadUpdates);
+  context.state->hasAllUpdates = !hadUpdates;
 
   co_await QueuedDocuments::reviewPostponedP(context);
-  note(co_await processDeleteQueueP(context));
+  reportActivity(co_await processDeleteQueueP(context));
   capture->set("processDeleteAssetQueueP_DONE", true);
 
   // Albums, shares, and the fields of photos. The service has to know a new photo before it accepts
   // anything else about it.
   const bool hasSentFields = co_await processUploadQueueP(context, Urgency::beforeMemberships);
-  note(hasSentFields);
+  reportActivity(hasSentFields);
   capture->set("processUploadQueueP_DONE", true);
 
   // Which photos are in which albums.
   const bool hasSentMemberships = !hasSentFields && co_await processAlbumAssetQueueP(context);
-  note(hasSentMemberships);
+  reportActivity(hasSentMemberships);
   capture->set("processAlbumAssetQueueP_DONE", true);
 
   // Everything else: comments, then renditions, then originals.
   if (!hasSentFields && !hasSentMemberships)
-    note(co_await processUploadQueueP(context, Urgency::all));
+    reportActivity(co_await processUploadQueueP(context, Urgency::all));
   capture->set("processSlowUploadQueueP_DONE", true);
   if (didAnything) co_return {true, received};
 
   // If an edit was made after its step had run, another cycle is needed.
-  context.memory->seenUpTo = co_await context.download.docStore->docChangeCounterP();
-  const Postponed& postponed = context.memory->postponed;
+  context.state->seenUpTo = co_await context.download.docStore->docChangeCounterP();
+  const Postponed& postponed = context.state->postponed;
   const Rows edits =
       co_await context.download.indexStore->queryP(kEditsSince, {begunAt}, postponed.ids());
   if (edits.empty() && !postponed.empty()) co_return Outcome::error(postponed.failure());

@@ -24,8 +24,8 @@
 namespace talvo::HxZuSyncCycle {
 
 /// State that a catalog's sync keeps from one cycle to the next.
-struct Memory final : Object {
-  std::string_view className() const noexcept override { return "HxZuSyncCycle::Memory"; }
+struct State final : Object {
+  std::string_view className() const noexcept override { return "HxZuSyncCycle::State"; }
   Postponed postponed;
   /// True in every other cycle. Postponed documents whose pause is over are then uploaded in their
   /// normal order. In the other cycles they come after all others, so they could wait for a long
@@ -37,7 +37,7 @@ struct Memory final : Object {
   /// than this.
   int64_t seenUpTo = 0;
   /// Whether this cycle's download found no further changes on the service.
-  bool hasAllNews = false;
+  bool hasAllUpdates = false;
 };
 
 /// Uploads the pending changes of one document.
@@ -45,7 +45,7 @@ using Uploader = std::function<Promise<void>(const ZuCentralUploadTask::Argument
 
 struct Context {
   HxZuDownloadTask::Context download;
-  Ref<Memory> memory = make<Memory>();
+  Ref<State> state = make<State>();
   Uploader uploadP = ZuCentralUploadTask::uploadP;
 };
 

@@ -8,7 +8,7 @@ namespace talvo {
 Promise<Rows> QueuedDocuments::rowsP(Context context, std::string sql, Values arguments,
                                      Postponed::Which without) {
   const Ref<HxIndexStore> index = context.download.indexStore;
-  const Postponed& postponed = context.memory->postponed;
+  const Postponed& postponed = context.state->postponed;
   Rows rows = co_await index->queryP(sql, arguments, postponed.ids(without));
   if (rows.empty() && !postponed.empty() && without == Postponed::Which::all)
     rows = co_await index->queryP(sql, arguments, postponed.ids(Postponed::Which::pausing));
@@ -33,15 +33,15 @@ Promise<void> QueuedDocuments::deleteHereP(const Context& context, Text type, Te
 }
 
 Promise<void> QueuedDocuments::deleteHereP(const Context& context, Text type,
-                                           const std::vector<Waiting>& gone) {
+                                           const std::vector<PendingUpload>& gone) {
   Table ids;
-  for (const Waiting& each : gone) {
-    context.memory->postponed.remove(each.docId);
+  for (const PendingUpload& each : gone) {
+    context.state->postponed.remove(each.docId);
     ids.append(each.docId);
   }
   return Promise<void>(LkPromises::allP(
       [context, type = std::string(type)](Text id) { return deleteHereP(context, type, id); }, ids,
-      kAtOnce));
+      kMaxParallel));
 }
 
 constexpr const char* kPostponed = R"(
@@ -49,8 +49,8 @@ constexpr const char* kPostponed = R"(
     WHERE zuUploadStatus != '_conflict')";
 
 Promise<void> QueuedDocuments::reviewPostponedP(Context context) {
-  context.memory->isTurnOfPostponed = !context.memory->isTurnOfPostponed;
-  Postponed& postponed = context.memory->postponed;
+  context.state->isTurnOfPostponed = !context.state->isTurnOfPostponed;
+  Postponed& postponed = context.state->postponed;
   if (postponed.empty()) co_return;
   const Table ids = postponed.ids();
   const Rows rows = co_await context.download.indexStore->queryP(kPostponed, {}, ids);
@@ -63,10 +63,10 @@ Promise<void> QueuedDocuments::reviewPostponedP(Context context) {
   }
 }
 
-void QueuedDocuments::postpone(const Context& context, const std::vector<Waiting>& documents,
+void QueuedDocuments::postpone(const Context& context, const std::vector<PendingUpload>& documents,
                                const Value& failure) {
-  for (const Waiting& each : documents)
-    context.memory->postponed.add(each.docId, each.changeCounter, failure.toText());
+  for (const PendingUpload& each : documents)
+    context.state->postponed.add(each.docId, each.changeCounter, failure.toText());
 }
 
 Promise<void> QueuedDocuments::bumpUploadWaveP(Context context, std::string type, std::string id,

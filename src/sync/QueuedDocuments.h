@@ -11,12 +11,12 @@ using HxZuSyncCycle::Context;
 using Text = std::string_view;
 
 /// A document that waits to be uploaded, and which edit of it.
-struct Waiting {
+struct PendingUpload {
   std::string docId;
   int64_t changeCounter;
 };
 /// How many documents or albums are processed in parallel.
-inline constexpr double kAtOnce = 5;
+inline constexpr double kMaxParallel = 5;
 
 /// Runs a query on the upload queue, and returns the next documents to upload. Postponed documents
 /// are left out. If there are no others, returns those whose pause is over. If anything is
@@ -31,12 +31,14 @@ Promise<Table> documentP(const Context& context, Text type, Text id);
 
 /// Deletes documents on this device that the service no longer has.
 Promise<void> deleteHereP(const Context& context, Text type, Text id);
-Promise<void> deleteHereP(const Context& context, Text type, const std::vector<Waiting>& gone);
+Promise<void> deleteHereP(const Context& context, Text type,
+                          const std::vector<PendingUpload>& gone);
 
 /// Called once in each cycle. Forgets the postponed documents that have changed since, or that
 /// don't have to be uploaded any more.
 Promise<void> reviewPostponedP(Context context);
-void postpone(const Context& context, const std::vector<Waiting>& documents, const Value& failure);
+void postpone(const Context& context, const std::vector<PendingUpload>& documents,
+              const Value& failure);
 /// Moves the document behind all others that have the same upload order.
 Promise<void> bumpUploadWaveP(Context context, std::string type, std::string id, int uploadOrder);
 

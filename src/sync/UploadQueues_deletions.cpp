@@ -48,7 +48,7 @@ Promise<bool> UploadQueues::processDeleteQueueP(Context context) {
   // Deleting a photo also deletes its original. So a photo that the service still has to copy waits
   // until it has.
   const Table masters = co_await neededMastersP(context);
-  std::vector<Waiting> photos;
+  std::vector<PendingUpload> photos;
   std::vector<std::string> ids;
   for (auto [id, counter] : rows.as<Text, int64_t>()) {
     auto isCopied = [address = "/assets/" + std::string(id) + "/"](const Value& master) {

@@ -58,7 +58,7 @@ class UploadPass final : public Object {
                                 : std::min(Concurrency::kMost, concurrency + 1);
     areAllRefused = refused_ == count;
   }
-  bool hasMoved = false;
+  bool madeProgress = false;
   bool areAllRefused = false;
 
  private:
@@ -89,12 +89,12 @@ class UploadPass final : public Object {
                           .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP,
                           .errorCaptureForDoc = upload->capture}));
     report(*upload, result);
-    if (!result.isData()) co_await takeFailureP(upload, result);
-    co_await judgeP(upload, co_await documentP(context_, upload->type, upload->id));
+    if (!result.isData()) co_await handleFailureP(upload, result);
+    co_await postponeIfUnchangedP(upload, co_await documentP(context_, upload->type, upload->id));
   }
 
   void report(const Upload& upload, const Result& result) const {
-    auto& reports = context_.memory->reports;
+    auto& reports = context_.state->reports;
     if (result.isData()) {
       reports.erase(upload.id);
       return;
@@ -110,44 +110,44 @@ class UploadPass final : public Object {
   }
 
   /// Describes a response for an error report.
-  static Table whatCame(const ServiceAnswer& answer) {
+  static Table describeResponse(const ServiceAnswer& answer) {
     return {{"status", answer.status()}, {"data", answer.message()}, {"headers", answer.info()}};
   }
 
   /// Acts on a failed upload: reloads the document from the service, and finds out whether it still
   /// exists there.
-  Promise<void> takeFailureP(Ref<Upload> upload, Result failure) {
+  Promise<void> handleFailureP(Ref<Upload> upload, Result failure) {
     if (failure.errorCode() == "hx_err_timeout") timeouts_++;
     upload->isRefused = failure.isRefusal();
     if (failure.httpStatus == 0) co_return;
     // A comment can't be reloaded: it has no URL before it has been sent. It never changes
     // afterwards.
     if (upload->type == Document::kComment) {
-      if (failure.isMissing()) co_await takeMissingP(upload);
+      if (failure.isMissing()) co_await handleMissingP(upload);
       co_return;
     }
 
     // If the service responds "not found" for a photo, perhaps only a revision is missing. So the
     // document itself is reloaded.
-    Table because = whatCame(failure);
+    Table because = describeResponse(failure);
     because.set("docUrl", failure.docUrl());
     upload->capture->set("didAttemptReload", true);
     upload->capture->set("didReloadBecause", because);
     const ServiceAnswer reload = co_await settled(
         HxZuDownloadTask::reloadDocumentP(context_.download, upload->type, failure.docUrl()));
-    if (reload.isMissing()) co_return co_await takeMissingP(upload);
-    if (!reload.isData()) upload->capture->set("reloadResult", whatCame(reload));
+    if (reload.isMissing()) co_return co_await handleMissingP(upload);
+    if (!reload.isData()) upload->capture->set("reloadResult", describeResponse(reload));
   }
 
   /// Acts on a document that the service doesn't have. Deletes it here if it was uploaded before,
   /// or if it belongs to something that has been deleted. Otherwise it is still to be uploaded.
-  Promise<void> takeMissingP(Ref<Upload> upload) {
+  Promise<void> handleMissingP(Ref<Upload> upload) {
     const Table& document = upload->before;
     const bool hasBeenSent = document["_serverProvidedMetadata"].isTable() ||
                              Document::created.in(document) ||
                              Document::uploadedValues.in(document);
     if (hasBeenSent && upload->type == Document::kAsset) {
-      co_await takeLostPhotoP(upload);
+      co_await handleLostPhotoP(upload);
     } else if (hasBeenSent || co_await isOwnerDeletedP(*upload)) {
       co_await deleteHereP(context_, upload->type, upload->id);
     }
@@ -156,8 +156,8 @@ class UploadPass final : public Object {
   /// there, the feed of updates says so. Otherwise the service itself has lost it, for example
   /// after it was restored from a backup. This device may then have the only copy, so the photo is
   /// uploaded as a new one.
-  Promise<void> takeLostPhotoP(Ref<Upload> upload) const {
-    if (!context_.memory->hasAllNews) co_return;
+  Promise<void> handleLostPhotoP(Ref<Upload> upload) const {
+    if (!context_.state->hasAllUpdates) co_return;
     log().warn("The service has lost photo %s", upload->id);
     Table overlay = talvo::Upload::withoutNotes(upload->before);
     overlay.set("_serverProvidedMetadata", Table{{"_delete", true}});
@@ -201,11 +201,11 @@ class UploadPass final : public Object {
 
   /// Finds out whether the upload changed the document, which counts as progress. If it didn't, the
   /// document is postponed.
-  Promise<void> judgeP(Ref<Upload> upload, Table after) {
+  Promise<void> postponeIfUnchangedP(Ref<Upload> upload, Table after) {
     constexpr int kLevels = 21;
     if (!LkTableUtils::deepEquals(withoutMarks(upload->before), withoutMarks(after), kLevels)) {
-      hasMoved = true;
-      context_.memory->postponed.remove(upload->id);
+      madeProgress = true;
+      context_.state->postponed.remove(upload->id);
       co_return;
     }
     if (upload->isRefused) {
@@ -241,13 +241,13 @@ Promise<bool> UploadQueues::processUploadQueueP(Context context, Urgency urgency
   for (;;) {
     const Rows rows = co_await rowsP(
         context, formatText(kNextToSend, kIsNotOfOthers), {context.download.zuUser->id(), end},
-        context.memory->isTurnOfPostponed ? Postponed::Which::pausing : Postponed::Which::all);
+        context.state->isTurnOfPostponed ? Postponed::Which::pausing : Postponed::Which::all);
     if (rows.empty()) co_return false;
     auto pass = make<UploadPass>(context);
     co_await pass->runP(rows);
     // If all of them were refused, the next documents may still be accepted.
-    const bool isTurnOver = std::exchange(context.memory->isTurnOfPostponed, false);
-    if (pass->hasMoved || !(pass->areAllRefused || isTurnOver)) co_return pass->hasMoved;
+    const bool isTurnOver = std::exchange(context.state->isTurnOfPostponed, false);
+    if (pass->madeProgress || !(pass->areAllRefused || isTurnOver)) co_return pass->madeProgress;
   }
 }
 

@@ -19,7 +19,7 @@ namespace {
 struct Batch {
   std::string album;
   bool isRemoval;
-  std::vector<Waiting> memberships;
+  std::vector<PendingUpload> memberships;
   std::vector<std::string> assets;  // the memberships' photos, in the same order
 };
 
@@ -40,13 +40,13 @@ class AlbumPass final : public Object {
       if (mustEnd_) co_return;
     }
   }
-  bool hasMoved = false;
+  bool madeProgress = false;
 
  private:
   std::string url(const Batch& batch) const {
     return context_.download.catalogUrl + "/albums/" + batch.album + "/assets";
   }
-  void postponeAll(const std::vector<Waiting>& memberships, const Value& failure) {
+  void postponeAll(const std::vector<PendingUpload>& memberships, const Value& failure) {
     mustEnd_ = true;
     postpone(context_, memberships, failure);
   }
@@ -55,7 +55,7 @@ class AlbumPass final : public Object {
     const ServiceAnswer answer = co_await settled(context_.download.zuUser->getP(
         url(batch) + "?asset_ids=" + joined(batch.assets), {.requestMethod = "DELETE"}));
     if (!answer.isDeleted()) co_return postponeAll(batch.memberships, answer.body());
-    hasMoved = true;
+    madeProgress = true;
     co_await deleteHereP(context_, Document::kAlbumAsset, batch.memberships);
   }
 
@@ -70,34 +70,34 @@ class AlbumPass final : public Object {
     if (answer.isAlbumGone) co_await sendAgainP(batch.album);
     for (size_t i = 0; i < batch.assets.size(); i++) {
       const std::string& asset = batch.assets[i];
-      const Waiting& membership = batch.memberships[i];
+      const PendingUpload& membership = batch.memberships[i];
       auto refusal = std::ranges::find(answer.refused, asset, &MembershipRequest::Refusal::asset);
       if (answer.isAlbumGone) {
-        co_await takeMissingP(membership, batch.album, asset);
+        co_await handleMissingP(membership, batch.album, asset);
       } else if (std::ranges::find(answer.completed, asset) != answer.completed.end()) {
-        co_await takeCompletedP(membership);
+        co_await handleCompletedP(membership);
       } else if (refusal != answer.refused.end()) {
-        co_await takeRefusalP(membership, batch.album, *refusal);
+        co_await handleRefusalP(membership, batch.album, *refusal);
       } else {
         postponeAll({membership}, outcome[0]);
       }
     }
   }
 
-  Promise<void> takeCompletedP(Waiting membership) {
-    noteMoved(membership);
+  Promise<void> handleCompletedP(PendingUpload membership) {
+    markProgress(membership);
     Table overlay;
     Document::uploadedValues.set(overlay, Table());
     co_await changeP(membership.docId, overlay);
   }
-  Promise<void> takeRefusalP(Waiting membership, std::string album,
-                             MembershipRequest::Refusal refusal) {
+  Promise<void> handleRefusalP(PendingUpload membership, std::string album,
+                               MembershipRequest::Refusal refusal) {
     if (refusal.code == 1000) {
-      co_await takeMissingP(membership, album, refusal.asset);
+      co_await handleMissingP(membership, album, refusal.asset);
     } else if (refusal.code == 1002) {
-      co_await takeExistingP(membership, refusal.existing);
+      co_await handleExistingP(membership, refusal.existing);
     } else if (refusal.code == 1029) {
-      co_await renewP(membership, album, refusal.asset);
+      co_await recreateP(membership, album, refusal.asset);
     } else {
       postponeAll({membership},
                   "Got error " + std::to_string(refusal.code) + " for a photo in an album");
@@ -105,9 +105,9 @@ class AlbumPass final : public Object {
                                HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset));
     }
   }
-  void noteMoved(const Waiting& membership) {
-    hasMoved = true;
-    context_.memory->postponed.remove(membership.docId);
+  void markProgress(const PendingUpload& membership) {
+    madeProgress = true;
+    context_.state->postponed.remove(membership.docId);
   }
   Promise<void> changeP(const std::string& id, const Table& overlay) {
     return context_.download.docStore->applyOverlayToDocumentP(
@@ -128,7 +128,7 @@ class AlbumPass final : public Object {
   /// Acts on a membership whose photo or album isn't on the service. If one of them has been
   /// deleted, or isn't on this device either, deletes the membership. Otherwise it waits until both
   /// have been uploaded.
-  Promise<void> takeMissingP(Waiting membership, std::string albumId, std::string assetId) {
+  Promise<void> handleMissingP(PendingUpload membership, std::string albumId, std::string assetId) {
     const Table album = co_await documentP(context_, Document::kAlbum, albumId);
     const Table asset = co_await documentP(context_, Document::kAsset, assetId);
     auto hasGone = [](const Table& document) {
@@ -136,14 +136,14 @@ class AlbumPass final : public Object {
     };
     if (!hasGone(album) && !hasGone(asset))
       co_return postponeAll({membership}, "A photo or its album isn't on the service yet");
-    noteMoved(membership);
+    markProgress(membership);
     co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
   }
 
   /// Acts on a photo that the service already has in the album. Either another device has added it,
   /// or this device has removed it, which the service doesn't know yet, and added it again.
-  Promise<void> takeExistingP(Waiting membership, Table existing) {
-    noteMoved(membership);
+  Promise<void> handleExistingP(PendingUpload membership, Table existing) {
+    markProgress(membership);
     co_await HxZuDownloadTask::receiveP(context_.download, Table::list({existing}),
                                         Document::kAlbumAsset);
     const std::string id = existing["_id"].toText();
@@ -161,8 +161,8 @@ class AlbumPass final : public Object {
 
   /// Acts on an id that the service uses for another membership: creates this one again with a new
   /// id.
-  Promise<void> renewP(Waiting membership, std::string album, std::string asset) {
-    noteMoved(membership);
+  Promise<void> recreateP(PendingUpload membership, std::string album, std::string asset) {
+    markProgress(membership);
     co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
     Table overlay;
     AlbumAssetFields::album.set(overlay, album);
@@ -212,9 +212,9 @@ Promise<bool> UploadQueues::processAlbumAssetQueueP(Context context) {
   for (std::vector<Batch>& batches : batchesByAlbum(rows))
     passes.append(make<AlbumPass>(context, std::move(batches)));
   co_await LkPromises::allP([](const Ref<AlbumPass>& pass) { return pass->runP(); }, passes,
-                            kAtOnce);
-  co_return std::ranges::any_of(passes.items(),
-                                [](const Value& pass) { return pass.as<AlbumPass>()->hasMoved; });
+                            kMaxParallel);
+  co_return std::ranges::any_of(
+      passes.items(), [](const Value& pass) { return pass.as<AlbumPass>()->madeProgress; });
 }
 
 }  // namespace talvo

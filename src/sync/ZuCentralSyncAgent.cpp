@@ -13,11 +13,10 @@ namespace {
 constexpr double kErrorStays = 15;  // seconds, during the next cycle
 constexpr size_t kErrorsLogged = 10;
 
-/// Returns the longest pause between two cycles, in seconds. `way` is the kind of network
-/// connection.
-double longestPauseOn(std::string_view way) {
-  if (way == "wifi") return 30;
-  return way == "unreachable" ? 90 : 60;
+/// Returns the longest pause between two cycles, in seconds, on this kind of network connection.
+double longestPauseOn(std::string_view connection) {
+  if (connection == "wifi") return 30;
+  return connection == "unreachable" ? 90 : 60;
 }
 
 /// A query for the latest edit that waits to be uploaded.
@@ -45,9 +44,9 @@ ZuCentralSyncAgent::ZuCentralSyncAgent(const std::string& catalogId, const Ref<Z
       log_(LkLogging::log("ZuCentralSyncAgent::Download (idle)")),
       longestPause_(longestPauseOn("default")),
       reachability_(HxReachability::hostIsReachableB(ZuCatalogUrls::baseServerUrl())),
-      way_(LkReactive::callB(
-          [](std::string_view way, bool isServiceAvailable) {
-            return isServiceAvailable ? way : std::string_view("serviceUnavailable");
+      connection_(LkReactive::callB(
+          [](std::string_view connection, bool isServiceAvailable) {
+            return isServiceAvailable ? connection : std::string_view("serviceUnavailable");
           },
           {reachability_, context_.serviceAvailableB})),
       // Gives the latest edit, so that an edit is also noticed while others are still waiting.
@@ -56,7 +55,7 @@ ZuCentralSyncAgent::ZuCentralSyncAgent(const std::string& catalogId, const Ref<Z
   waiting_->onDataB([this](const Rows& rows) {
     if (!rows.empty() || !isUploading_->valueNow().isAbsent()) isUploading_.set(!rows.empty());
     latestEdit_ = rows[0].integer(0);
-    if (!rows.empty() && latestEdit_ >= memory_->seenUpTo) scheduleSyncCycle();
+    if (!rows.empty() && latestEdit_ >= cycleState_->seenUpTo) scheduleSyncCycle();
   });
   // The first results of that query may come from an outdated index, so this asks for current ones.
   context_.indexStore->queryP(waitingSql(), {user->id()})
@@ -69,8 +68,8 @@ ZuCentralSyncAgent::ZuCentralSyncAgent(const std::string& catalogId, const Ref<Z
     if (!receivedBefore_) receivedBefore_ = countHere;
     countOnService_ = countOnService;
   });
-  way_->onDataB([this](std::string_view way) {
-    const double before = std::exchange(longestPause_, longestPauseOn(way));
+  connection_->onDataB([this](std::string_view connection) {
+    const double before = std::exchange(longestPause_, longestPauseOn(connection));
     if (longestPause_ < before) scheduleSyncCycle();
   });
   HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
@@ -81,7 +80,7 @@ void ZuCentralSyncAgent::onClose() {
   errorEnds_.cancel();
   if (syncNowResolver_) syncNowResolver_->close();
   for (const AnyBehavior& behavior : std::initializer_list<AnyBehavior>{
-           way_, reachability_, waiting_, bookmark_, isUploading_, isDownloading_, progress_,
+           connection_, reachability_, waiting_, bookmark_, isUploading_, isDownloading_, progress_,
            error_, context_.storeLinkB, context_.existsOnZuB, context_.accessErrorB,
            context_.serviceAvailableB, context_.hasDownloadedSuccessfullyB})
     behavior->close();
@@ -105,13 +104,13 @@ void ZuCentralSyncAgent::scheduleSyncCycle() {
       if (end == HxTimer::End::due) error_.set(false);
     });
   }
-  cycle_ = HxZuSyncCycle::runOneCycleP({context_, memory_});
+  cycle_ = HxZuSyncCycle::runOneCycleP({context_, cycleState_});
   cycle_.activityE->onDataE([this] { isDownloading_.set(true); });
-  cycle_.done->whenResolvedDo([this](const Outcome& outcome) { takeOutcome(outcome); })
+  cycle_.done->whenResolvedDo([this](const Outcome& outcome) { finishCycle(outcome); })
       ->attachTo(this);
 }
 
-void ZuCentralSyncAgent::takeOutcome(const Outcome& outcome) {
+void ZuCentralSyncAgent::finishCycle(const Outcome& outcome) {
   if (outcome.isCanceled()) return;
   cycle_.activityE->close();
   isInCycle_ = false;
@@ -134,19 +133,20 @@ void ZuCentralSyncAgent::takeOutcome(const Outcome& outcome) {
   isDownloading_.set(didAnything);
   updateProgress(didAnything);
   // Retry soon after a first failure, instead of waiting as long as an idle catalog.
-  const bool wasPostponing = std::exchange(isPostponing_, !memory_->postponed.empty());
+  const bool wasPostponing = std::exchange(isPostponing_, !cycleState_->postponed.empty());
   if (didAnything || (isPostponing_ && !wasPostponing)) pause_ = kNoPause;
-  const bool hasNews = isWantedAgain_ || (outcome.isData() && latestEdit_ >= memory_->seenUpTo &&
-                                          isUploading_->valueNow() == true);
+  const bool hasNews =
+      isWantedAgain_ || (outcome.isData() && latestEdit_ >= cycleState_->seenUpTo &&
+                         isUploading_->valueNow() == true);
   if (didAnything || hasNews) {
     log_.debug("had sync activity in previous session, scheduling new sync cycle immediately");
     scheduleSyncCycle();
   } else {
-    rest();
+    startPause();
   }
 }
 
-void ZuCentralSyncAgent::rest() {
+void ZuCentralSyncAgent::startPause() {
   if (syncNowResolver_) {
     std::exchange(syncNowResolver_, nullptr)
         ->resolve(Outcome::data(true, received_ > receivedBeforeSyncNow_));
@@ -191,8 +191,8 @@ Promise<Value, Value> ZuCentralSyncAgent::syncNowP() {
 }
 
 std::string ZuCentralSyncAgent::DEBUG_statusReport(std::string_view docId) {
-  auto found = memory_->reports.find(docId);
-  return found == memory_->reports.end() ? "(no status report for this photo)" : found->second;
+  auto found = cycleState_->reports.find(docId);
+  return found == cycleState_->reports.end() ? "(no status report for this photo)" : found->second;
 }
 
 LogSection ZuCentralSyncAgent::sendDiagnosticLogData() const {

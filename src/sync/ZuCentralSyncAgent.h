@@ -47,15 +47,15 @@ class ZuCentralSyncAgent final : public SyncAgent {
 
  private:
   void scheduleSyncCycle();
-  void takeOutcome(const Outcome& outcome);
-  void rest();
+  void finishCycle(const Outcome& outcome);
+  void startPause();
   void updateProgress(bool isBusy);
   LogSection sendDiagnosticLogData() const;
 
   const Ref<ZuUser> user_;
   const Ref<ZuDocStore> docStore_;
   HxZuDownloadTask::Context context_;
-  const Ref<HxZuSyncCycle::Memory> memory_ = make<HxZuSyncCycle::Memory>();
+  const Ref<HxZuSyncCycle::State> cycleState_ = make<HxZuSyncCycle::State>();
   Log& log_;
 
   // When to run.
@@ -68,7 +68,7 @@ class ZuCentralSyncAgent final : public SyncAgent {
   bool isPostponing_ = false;
   int64_t latestEdit_ = 0;  // change counter of the latest document that waits to be sent
   Behavior<std::string> reachability_;
-  AnyBehavior way_;
+  AnyBehavior connection_;
   Behavior<Rows> waiting_;
   Ref<LkPromiseResolver> syncNowResolver_;
   Promise<Value, Value> syncNow_;

@@ -15,7 +15,7 @@ Log& log() { return LkLogging::log("ZuSyncManager"); }
 
 struct Manager final : ModuleState {
   explicit Manager(Universe& universe) {
-    universe.addTerminateHandler([this] { takeUser({}); });
+    universe.addTerminateHandler([this] { setUser({}); });
   }
   void letGo() override {
     currentUser = nullptr;
@@ -55,7 +55,7 @@ struct Manager final : ModuleState {
 
   /// Closes all agents if the user has changed. Behaviours that were requested for the previous
   /// user's catalogs stay open, and report that these catalogs aren't syncing.
-  void takeUser(const std::optional<Ref<ZuUser>>& now) {
+  void setUser(const std::optional<Ref<ZuUser>>& now) {
     if (now && user && (*now)->id() == user->id()) return;
     if (!slots.empty()) log().debug("Closing all existing sync agents due to user ID change");
     while (!slots.empty()) {
@@ -98,7 +98,7 @@ void ZuSyncManager::installMessageHandlers(AgentMaker makeAgent, const Ref<SyncA
   manager().makeAgent = std::move(makeAgent);
   manager().idle = idle;
   manager().currentUser = ZuAccountService::currentUserB();
-  manager().currentUser->onDataB([](std::optional<Ref<ZuUser>> user) { manager().takeUser(user); });
+  manager().currentUser->onDataB([](std::optional<Ref<ZuUser>> user) { manager().setUser(user); });
 
   onMessageNoCancel(startSync, [](const Value& catalogId) {
     manager().start(checkedId(catalogId, startSync.name));

@@ -10,10 +10,10 @@
 
 namespace talvo {
 
-class PhotosInTurn : public Closeable {
+class PhotoBatch : public Closeable {
  public:
   /// `askToResume` is called if the batch is still paused when the app returns to the foreground.
-  PhotosInTurn(Catalog& catalog, const Table& ids, std::function<void()> askToResume);
+  PhotoBatch(Catalog& catalog, const Table& ids, std::function<void()> askToResume);
 
   /// Processes the next photo, or ends the batch after the last one. Does nothing while a photo is
   /// being processed, or while the batch is paused.
@@ -27,19 +27,19 @@ class PhotosInTurn : public Closeable {
 
  protected:
   /// Processes one photo.
-  virtual AnyPromise takeP(std::string id) = 0;
+  virtual AnyPromise processP(std::string id) = 0;
   /// Records the outcome of one photo. Returns false if it has ended the whole batch.
-  virtual bool note(const std::string& id, const Outcome& outcome) = 0;
+  virtual bool recordOutcome(const std::string& id, const Outcome& outcome) = 0;
   /// Returns the outcome of the whole batch. `reason` says why it ended early, "NoAccess" or
   /// "Cancelled", and is null if it didn't.
   virtual Outcome outcome(const char* reason) const = 0;
   // On phones, these are called when the app goes to the background, and when it returns.
-  virtual void leaveScreen() { pause(); }
-  virtual void returnToScreen();
+  virtual void enterBackground() { pause(); }
+  virtual void enterForeground();
 
   Catalog& catalog() const noexcept { return *handle_; }
-  size_t place() const noexcept { return place_; }
-  void showProgress() const { progress_.set(static_cast<double>(place_)); }
+  size_t position() const noexcept { return position_; }
+  void showProgress() const { progress_.set(static_cast<double>(position_)); }
   void end(const Outcome& outcome);
   void onClose() override;
 
@@ -52,43 +52,44 @@ class PhotosInTurn : public Closeable {
   AnyPromise result_;
   Ref<LkPromiseResolver> resolver_;
   const Variable<double> progress_{0};
-  size_t place_ = 0;  // number of the current photo, from 1
+  size_t position_ = 0;  // number of the current photo, from 1
   bool isBusy_ = false, isPaused_ = false, isCanceled_ = false;
 };
 
-/// Makes sure that a thread runs only one batch of the class `Run` at a time. Also owns the
+/// Makes sure that a thread runs only one batch of the class `Batch` at a time. Also owns the
 /// connection to the worker that does the heavy part, for the batch and for single photos.
-template <class Run>
-struct OnlyRun final : ModuleState {
-  static HxWorkerThread& worker() { return *Universe::current().state<OnlyRun>().client; }
+template <class Batch>
+struct CurrentBatch final : ModuleState {
+  static HxWorkerThread& worker() { return *Universe::current().state<CurrentBatch>().client; }
   /// Starts a batch and returns its progress and result. Returns std::nullopt while another batch
   /// is running.
   template <class... T>
-  static auto begin(T&&... arguments) -> std::optional<decltype(std::declval<Run>().given())> {
+  static auto begin(T&&... arguments)
+      -> std::optional<decltype(std::declval<Batch>().progressAndResult())> {
     if (current()) return std::nullopt;
-    Ref<Run> run = make<Run>(std::forward<T>(arguments)...);
-    current() = run;
-    run->addCloseAction([] { current() = nullptr; });
-    auto given = run->given();
-    run->next();
-    return given;
+    Ref<Batch> batch = make<Batch>(std::forward<T>(arguments)...);
+    current() = batch;
+    batch->addCloseAction([] { current() = nullptr; });
+    auto progressAndResult = batch->progressAndResult();
+    batch->next();
+    return progressAndResult;
   }
   // These do nothing if no batch is running.
-  static void cancel() { tell(&PhotosInTurn::cancel); }
-  static void pause() { tell(&PhotosInTurn::pause); }
-  static void resume() { tell(&PhotosInTurn::resume); }
+  static void cancel() { callCurrent(&PhotoBatch::cancel); }
+  static void pause() { callCurrent(&PhotoBatch::pause); }
+  static void resume() { callCurrent(&PhotoBatch::resume); }
 
   void letGo() override {
-    if (auto open = std::exchange(run, nullptr)) open->close();
+    if (auto open = std::exchange(batch, nullptr)) open->close();
     client = nullptr;
   }
-  Ref<Run> run;
-  Ref<HxWorkerThread> client = make<HxWorkerThread>(Run::kWorker);
+  Ref<Batch> batch;
+  Ref<HxWorkerThread> client = make<HxWorkerThread>(Batch::kWorker);
 
  private:
-  static Ref<Run>& current() { return Universe::current().state<OnlyRun>().run; }
-  static void tell(void (PhotosInTurn::*what)()) {
-    if (Ref<Run> open = current()) ((*open).*what)();
+  static Ref<Batch>& current() { return Universe::current().state<CurrentBatch>().batch; }
+  static void callCurrent(void (PhotoBatch::*method)()) {
+    if (Ref<Batch> open = current()) ((*open).*method)();
   }
 };
 

@@ -1,4 +1,4 @@
-#include "media/FolderForADay.h"
+#include "media/TemporaryFolder.h"
 
 #include <cmath>
 #include <ranges>
@@ -10,7 +10,7 @@
 
 namespace talvo {
 
-Outcome folderForADay(const char* name) {
+Outcome temporaryFolder(const char* name) {
   constexpr double kDay = 24 * 60 * 60;
   // Copied files keep their old dates, so each day has its own folder.
   const auto today = static_cast<int64_t>(std::floor(LkDate::timeNow() / kDay));

@@ -1,4 +1,4 @@
-#include "media/FolderForADay.h"
+#include "media/TemporaryFolder.h"
 
 #include "testing/Simulated.h"
 #include "util/LkFileUtils.h"
@@ -7,11 +7,11 @@
 namespace talvo {
 namespace {
 
-struct FolderForADayTest : sim::Simulated {};
+struct TemporaryFolderTest : sim::Simulated {};
 
-TEST_F(FolderForADayTest, WhatNobodyCameForIsRemoved) {
+TEST_F(TemporaryFolderTest, WhatNobodyCameForIsRemoved) {
   auto put = [](const char* name) {
-    const std::string path = folderForADay("Shared")[0].toText() + "/" + name;
+    const std::string path = temporaryFolder("Shared")[0].toText() + "/" + name;
     EXPECT_TRUE(LkFileUtils::replaceFile(path, "film").isData());
     // The file may be a copy of an old one.
     EXPECT_TRUE(
@@ -23,7 +23,7 @@ TEST_F(FolderForADayTest, WhatNobodyCameForIsRemoved) {
   world.runFor(25 * 3600);
   const std::string late = put("late.mov");
   world.runFor(23 * 3600);
-  ASSERT_TRUE(folderForADay("Shared").isData());
+  ASSERT_TRUE(temporaryFolder("Shared").isData());
   EXPECT_TRUE(LkFileUtils::exists(late));
   EXPECT_FALSE(LkFileUtils::exists(LkPathUtils::parent(old)));
 }

@@ -1,4 +1,4 @@
-#include "media/PhotosInTurn.h"
+#include "media/PhotoBatch.h"
 
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatSelection.h"
@@ -7,7 +7,7 @@
 
 namespace talvo {
 
-PhotosInTurn::PhotosInTurn(Catalog& catalog, const Table& ids, std::function<void()> askToResume)
+PhotoBatch::PhotoBatch(Catalog& catalog, const Table& ids, std::function<void()> askToResume)
     : handle_(make<ZuCatalogService>(catalog.getCatalogId(), Ref(&catalog.zuUser()))),
       access_(ZuCatCatalog::canAccessB(*handle_)),
       ids_(ids),
@@ -18,59 +18,59 @@ PhotosInTurn::PhotosInTurn(Catalog& catalog, const Table& ids, std::function<voi
   // A paused batch ends, too, when the user signs out or loses access to the catalog. Otherwise no
   // other batch could start.
   access_->onDataB([this](const Value& canAccess) {
-    if (canAccess == false && place_ > 0) next();
+    if (canAccess == false && position_ > 0) next();
   });
-  this->catalog().addCloseAction([run = Weak(this)] {
-    if (Ref<PhotosInTurn> open = run.lock()) open->next();
+  this->catalog().addCloseAction([batch = Weak(this)] {
+    if (Ref<PhotoBatch> open = batch.lock()) open->next();
   });
   if (HxPlatformInfo::current().isDesktop) return;
   notices_[0] = LkSystemNotifications::notificationStreamE("didEnterBackground");
-  notices_[0]->onDataE([this](const Value&) { leaveScreen(); });
+  notices_[0]->onDataE([this](const Value&) { enterBackground(); });
   notices_[1] = LkSystemNotifications::notificationStreamE("didBecomeActive");
-  notices_[1]->onDataE([this](const Value&) { returnToScreen(); });
+  notices_[1]->onDataE([this](const Value&) { enterForeground(); });
 }
 
-void PhotosInTurn::returnToScreen() {
-  if (isPaused_ && place_ < ids_.length() && askToResume_) askToResume_();
+void PhotoBatch::enterForeground() {
+  if (isPaused_ && position_ < ids_.length() && askToResume_) askToResume_();
 }
 
-void PhotosInTurn::next() {
+void PhotoBatch::next() {
   if (isBusy_ || hasBeenOrWillBeClosed()) return;
-  if (place_ == ids_.length()) return end(outcome(nullptr));
+  if (position_ == ids_.length()) return end(outcome(nullptr));
   if (access_->valueNow() == false || catalog().hasBeenOrWillBeClosed())
     return end(outcome("NoAccess"));
   if (isCanceled_) return end(outcome("Cancelled"));
   if (isPaused_) return;
   isBusy_ = true;
-  const std::string id = ids_[++place_].toText();
-  takeP(id)
+  const std::string id = ids_[++position_].toText();
+  processP(id)
       ->observeP([self = Ref(this), id](const Outcome& outcome) {
         self->isBusy_ = false;
         if (outcome.isData() && !self->catalog().hasBeenOrWillBeClosed())
           ZuCatSelection::clearSelectedPhotosP(self->catalog(), Table::list({id}));
-        if (self->note(id, outcome)) self->next();
+        if (self->recordOutcome(id, outcome)) self->next();
       })
       ->runUntilDone();
 }
 
-void PhotosInTurn::cancel() {
+void PhotoBatch::cancel() {
   isCanceled_ = true;
   resume();
 }
 
-void PhotosInTurn::resume() {
+void PhotoBatch::resume() {
   isPaused_ = false;
   next();
 }
 
-void PhotosInTurn::end(const Outcome& outcome) {
-  Ref<PhotosInTurn> alive(this);
+void PhotoBatch::end(const Outcome& outcome) {
+  Ref<PhotoBatch> alive(this);
   // Closes first, since whoever receives the result may start the next batch.
   close();
   resolver_->resolve(outcome);
 }
 
-void PhotosInTurn::onClose() {
+void PhotoBatch::onClose() {
   for (const Event& notice : notices_)
     if (notice) notice->close();
   progress_->close();

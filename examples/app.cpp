@@ -1,0 +1,79 @@
+// An app on Talvo that prints in place of drawing screens: Ada signs up, her photos come into her
+// library, and the latest one gets a caption.
+//
+//   scripts/build release app && build/release/app FOLDER examples/pictures
+//
+// Everything is kept in FOLDER, also what the cloud service inside the program has.
+
+#include <filesystem>
+#include <iostream>
+#include <set>
+
+#include "accounts/ZuAccountService.h"
+#include "bridge/HxModels.h"
+#include "host/Host.h"
+#include "host/SignIn.h"
+#include "import/ImportMessages.h"
+#include "models/Models.h"
+#include "models/TalZuAccountService.h"
+#include "models/TalZuImportService.h"
+#include "reactive/LkReactivePromiseBridge.h"
+
+using namespace talvo;
+using LkReactivePromiseBridge::behaviorToPromise;
+
+/// The photos of a grid, the latest first; none until they are known.
+Table photosIn(const Value& grid) { return grid.tableOrEmpty()["photos"].tableOrEmpty(); }
+
+void showGrid(const Value& grid) {
+  std::set<std::string> days;
+  for (const Value& photo : photosIn(grid).items())
+    days.insert(photo.table()["captureDate"].toText().substr(0, 10));  // 2026-08-02T18:30:00
+  if (!days.empty())
+    std::cout << "photos: " << photosIn(grid).length() << ", days: " << days.size() << std::endl;
+}
+
+/// What Ada does. At each `co_await` the function waits, but not the thread.
+Running<void> useP(Ref<HxModels> models, std::string pictures) {
+  // Who has signed in stays so. A real app shows the pages for that: see accounts/LoginView.h.
+  if (!ZuAccountService::getCurrentUserId())
+    co_await SignIn::signUpP("ada@example.com", "secret", "Ada", "Example");
+  const std::string userId = *ZuAccountService::getCurrentUserId();
+  const std::string libraryId = *TalZuAccountService::defaultCatalog();
+
+  // A screen opens a model by name, and shows its value, which changes. ./talvo lists them all.
+  auto library = models->openModel("TalLibraryService.makeCatalogModel", {libraryId});
+  auto grid = library->openModel("allPhotos");
+  grid->valueB()->onDataB(&showGrid);
+
+  co_await TalZuImportService::importWorker().requestP(
+      ImportMessages::importFolder(libraryId, userId, pictures, {}));
+  const size_t count = std::distance(std::filesystem::directory_iterator(pictures), {});
+  const Value full = co_await behaviorToPromise(
+      grid->valueB(), [count](const Value& now) { return photosIn(now).length() == count; });
+
+  // What the user does is sent as an event. What comes of it shows in the value.
+  auto photo = library->openModel("loupe", {photosIn(full).items()[0].table()["id"]});
+  photo->postEvent("setCaption", {"Autumn"});
+  co_await behaviorToPromise(photo->valueB(), [](const Value& now) {
+    return now.tableOrEmpty()["captionText"] == "Autumn";
+  });
+  std::cout << "The latest photo has its caption." << std::endl;
+  library->close();  // and with it what was opened from it
+}
+
+int main(int count, char** arguments) try {
+  if (count != 3) throw Error("Expected a folder for the app's data, and one with photos");
+  Host host({.data = arguments[1], .print = [](auto line) { std::cerr << line << '\n'; }});
+  ThreadLoop loop(host.process(), "main");
+  Universe::Entered entered(loop.universe());
+  host.start();
+  auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+  auto use = useP(models, std::filesystem::canonical(arguments[2]));
+  loop.runUntil([&] { return use->isResolved(); });
+  models->close();
+  use->outcome().valuesOrThrow();
+} catch (const std::exception& error) {
+  std::cerr << error.what() << '\n';
+  return 1;
+}
