@@ -73,7 +73,7 @@ class Screens {
     photos_ = addPhotos(app_, *catalog_, kPhotos);
     library_ = models_->openModel("TalLibraryService.makeCatalogModel", {catalogId_});
     library_->postEvent("stopSync");  // there is no service
-    letPicturesLoad();
+    enablePictureLoading();
   }
 
   void run() {
@@ -213,7 +213,7 @@ class Screens {
   }
 
   /// Lets the pictures load, as the host does when the models ask for it.
-  void letPicturesLoad() {
+  void enablePictureLoading() {
     epochs_ = models_->openModel("TalEpochModel.makeEpochModel");
     epochs_->valueB()->onDataB([this](const Value& waiting) {
       if (!waiting.isTable()) return;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "bridge/DeltaCodec.h"
 #include "bridge/DwUtils.h"
-#include "bridge/LongLists.h"
 #include "core/HxUnknown.h"
 #include "core/LkLogging.h"
 #include "core/Universe.h"
@@ -72,7 +72,7 @@ Ref<HxModelHandle> HxModelHandle::open(const Ref<HxWorkerThread>& worker, const 
   auto handle = make<HxModelHandle>();
   handle->connection_ = make<Connection>(worker, parent, number);
   handle->value_ =
-      updates->mapE([lists = LongLists()](Args sent) mutable { return lists.putBack(sent); })
+      updates->mapE([codec = DeltaCodec()](Args sent) mutable { return codec.decode(sent); })
           ->holdB(HxUnknown::value());
   handle->value_->keepAndClose(handle->connection_);
   return handle;
@@ -158,7 +158,7 @@ class OpenModel final : public Closeable {
           ->runUntilDone();
     }
     Event updates =
-        value->mapB([lists = LongLists()](Args now) mutable { return lists.leaveOut(now); });
+        value->mapB([codec = DeltaCodec()](Args now) mutable { return codec.encode(now); });
     // A model without events and sub-models has nothing left when its value has ended.
     if (source_.model && source_.model->events.empty() && source_.model->models.empty())
       end_ = value->onDoneE([this] { close(); });

@@ -14,7 +14,7 @@ namespace talvo {
 namespace {
 
 using HxActivity::DayOf;
-using HxActivity::Places;
+using HxActivity::Positions;
 using LkTableUtils::derefOpt;
 
 std::string textAt(const Value& value) { return value.isText() ? std::string(value.text()) : ""; }
@@ -48,11 +48,11 @@ Table byName(const Table& users) {
 }
 
 /// Returns the item for a group: its latest event, with the users and photos of all its events.
-Table itemOf(const Table& events, const std::vector<size_t>& places) {
-  Table item = events[places[0]].table().copy();
+Table itemOf(const Table& events, const std::vector<size_t>& positions) {
+  Table item = events[positions[0]].table().copy();
   Gathered users, photos;
-  for (size_t place : places) {
-    const Table event = events[place].table();
+  for (size_t position : positions) {
+    const Table event = events[position].table();
     users.add(event["users"]);
     photos.add(event["photos"]);
     for (auto [key, value] : event)
@@ -64,39 +64,40 @@ Table itemOf(const Table& events, const std::vector<size_t>& places) {
 }
 
 /// The fields that an item only has until `rollUpActivity` has chosen between the groups.
-constexpr const char *kFit = "fit", *kPlaces = "usedIndices", *kWay = "rollupAlgorithm";
+constexpr const char *kFit = "fit", *kPositions = "usedIndices", *kAlgorithm = "rollupAlgorithm";
 
 /// A rule for grouping: events of one type that have the same key and day belong together.
-struct Folding {
+struct GroupingRule {
   const char* type;
   const char* name;
   std::string (*keyOf)(const Table& event);
 };
-Table candidatesOf(const Folding& way, const Table& events, const Places& used,
+Table candidatesOf(const GroupingRule& rule, const Table& events, const Positions& used,
                    const DayOf& dayOf) {
-  const auto [m, b] = HxActivity::activityCoefficients(way.type);
+  const auto [m, b] = HxActivity::activityCoefficients(rule.type);
   std::vector<std::vector<size_t>> groups;
   std::map<std::string, size_t> byKey;
-  for (size_t place = 1; place <= events.length(); place++) {
-    const Table event = events[place].table();
-    if (event["type"] != way.type) continue;
+  for (size_t position = 1; position <= events.length(); position++) {
+    const Table event = events[position].table();
+    if (event["type"] != rule.type) continue;
     const Value& date = event["date"];
     const std::string key =
-        way.keyOf(event) + "\n" +
+        rule.keyOf(event) + "\n" +
         dayOf(date.isNumber() ? LkDate::timeInIso8601Format(date.number()) : textAt(date));
     auto [known, isNew] = byKey.emplace(key, groups.size());
     if (isNew) groups.emplace_back();
-    groups[known->second].push_back(place);
+    groups[known->second].push_back(position);
   }
   Table candidates;
   for (const std::vector<size_t>& group : groups) {
-    if (std::ranges::all_of(group, [&](size_t place) { return used.contains(place); })) continue;
-    Table places;
-    for (size_t place : group) places.set(place, true);
+    if (std::ranges::all_of(group, [&](size_t position) { return used.contains(position); }))
+      continue;
+    Table positions;
+    for (size_t position : group) positions.set(position, true);
     Table item = itemOf(events, group);
     item.set(kFit, m * static_cast<double>(group.size()) + b);
-    item.set(kPlaces, places);
-    item.set(kWay, std::string(way.type) + " by " + way.name);
+    item.set(kPositions, positions);
+    item.set(kAlgorithm, std::string(rule.type) + " by " + rule.name);
     candidates.append(item);
   }
   return candidates;
@@ -128,35 +129,35 @@ HxActivity::Coefficients HxActivity::activityCoefficients(std::string_view type)
   throw Error("Invalid activity type");
 }
 
-Table HxActivity::rollUpFavoritesByUserId(const Table& events, const Places& used,
+Table HxActivity::rollUpFavoritesByUserId(const Table& events, const Positions& used,
                                           const DayOf& dayOf) {
   auto keyOf = [](const Table& event) {
     return (event["yourPhotos"].isTrue() ? "your-photo-" : "") + userOf(event);
   };
   return candidatesOf({"new favorite", "byUserId", keyOf}, events, used, dayOf);
 }
-Table HxActivity::rollUpFavoritesByPhotoId(const Table& events, const Places& used,
+Table HxActivity::rollUpFavoritesByPhotoId(const Table& events, const Positions& used,
                                            const DayOf& dayOf) {
   auto keyOf = [](const Table& event) { return textAt(derefOpt(event, "photos", 1)); };
   return candidatesOf({"new favorite", "byPhotoId", keyOf}, events, used, dayOf);
 }
-Table HxActivity::rollUpAlbumAssetsByUserId(const Table& events, const Places& used,
+Table HxActivity::rollUpAlbumAssetsByUserId(const Table& events, const Positions& used,
                                             const DayOf& dayOf) {
   auto keyOf = [](const Table& event) {
     return textAt(derefOpt(event, "album", "id")) + userOf(event);
   };
   return candidatesOf({"new asset in album", "byUserId", keyOf}, events, used, dayOf);
 }
-Table HxActivity::rollUpNewAssetsByUserId(const Table& events, const Places& used,
+Table HxActivity::rollUpNewAssetsByUserId(const Table& events, const Positions& used,
                                           const DayOf& dayOf) {
   return candidatesOf({"new asset", "byUserId", &userOf}, events, used, dayOf);
 }
 
 Table HxActivity::rollUpActivity(const Table& events, const DayOf& dayOf,
-                                 std::initializer_list<Way> ways) {
+                                 std::initializer_list<GroupingFunction> groupings) {
   std::vector<Value> candidates;
-  for (Way way : ways) {
-    const Table made = way(events, {}, dayOf);
+  for (GroupingFunction group : groupings) {
+    const Table made = group(events, {}, dayOf);
     candidates.insert(candidates.end(), made.items().begin(), made.items().end());
   }
 
@@ -165,17 +166,18 @@ Table HxActivity::rollUpActivity(const Table& events, const DayOf& dayOf,
                            [](const Value& item) { return item.table()[kFit].number(); });
   std::map<size_t, size_t> claims;  // event's position -> its candidate
   for (size_t i = 0; i < candidates.size(); i++)
-    for (auto [place, _] : candidates[i].table()[kPlaces].table())
-      claims.emplace(static_cast<size_t>(place.number()), i);
+    for (auto [position, _] : candidates[i].table()[kPositions].table())
+      claims.emplace(static_cast<size_t>(position.number()), i);
 
   Table items;
   std::set<size_t> emitted;
   std::set<std::string> ids;
-  for (size_t place = 1; place <= events.length(); place++) {
-    const auto claim = claims.find(place);
+  for (size_t position = 1; position <= events.length(); position++) {
+    const auto claim = claims.find(position);
     if (claim != claims.end() && !emitted.insert(claim->second).second) continue;
-    Table item = (claim == claims.end() ? events[place] : candidates[claim->second]).table().copy();
-    for (const char* field : {kFit, kPlaces, kWay}) item.set(field, {});
+    Table item =
+        (claim == claims.end() ? events[position] : candidates[claim->second]).table().copy();
+    for (const char* field : {kFit, kPositions, kAlgorithm}) item.set(field, {});
     const std::string id = idOf(item);
     if (!ids.insert(id).second) continue;
     item.set("id", id);

@@ -27,16 +27,16 @@ std::string localDayOf(const std::string& date);
 // the positions of the group's events in the list; and `rollupAlgorithm`, the name of the function.
 // Groups whose positions are all in `used` are left out.
 
-using Places = std::set<size_t>;
-using Way = Table (*)(const Table& events, const Places& used, const DayOf& dayOf);
+using Positions = std::set<size_t>;
+using GroupingFunction = Table (*)(const Table& events, const Positions& used, const DayOf& dayOf);
 
-Table rollUpFavoritesByUserId(const Table& events, const Places& used = {},
+Table rollUpFavoritesByUserId(const Table& events, const Positions& used = {},
                               const DayOf& dayOf = &localDayOf);
-Table rollUpFavoritesByPhotoId(const Table& events, const Places& used = {},
+Table rollUpFavoritesByPhotoId(const Table& events, const Positions& used = {},
                                const DayOf& dayOf = &localDayOf);
-Table rollUpAlbumAssetsByUserId(const Table& events, const Places& used = {},
+Table rollUpAlbumAssetsByUserId(const Table& events, const Positions& used = {},
                                 const DayOf& dayOf = &localDayOf);
-Table rollUpNewAssetsByUserId(const Table& events, const Places& used = {},
+Table rollUpNewAssetsByUserId(const Table& events, const Positions& used = {},
                               const DayOf& dayOf = &localDayOf);
 
 /// A group of n events has the score m * n + b.
@@ -50,7 +50,7 @@ Coefficients activityCoefficients(std::string_view type);
 /// Returns the items of the feed for a list of events, latest first. Groups with a higher score are
 /// formed first.
 Table rollUpActivity(const Table& events, const DayOf& dayOf = &localDayOf,
-                     std::initializer_list<Way> ways = {
+                     std::initializer_list<GroupingFunction> groupings = {
                          &rollUpFavoritesByUserId, &rollUpFavoritesByPhotoId,
                          &rollUpAlbumAssetsByUserId, &rollUpNewAssetsByUserId});
 

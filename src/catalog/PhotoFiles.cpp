@@ -16,7 +16,7 @@ HttpResult PhotoFiles::downloadP(Catalog& catalog, std::string url, Progress pro
       ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl()),
       {.wantDownloadProgress = true});
   // Keeps this behaviour until the download has ended.
-  const Behavior news = download.progressB->onDataB(
+  const Behavior updates = download.progressB->onDataB(
       [progress](double received, double total) { progress.set(received, total); });
   const ServiceAnswer answer = co_await settled(download);
   ZuCatHelperFns::processHttpRequestResult(catalog, answer);

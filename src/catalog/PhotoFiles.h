@@ -14,7 +14,7 @@ enum class Where : uint8_t { onDevice, anywhere };
 using Progress = Variable<double, double>;
 
 /// The path of a requested file, and the progress of its download.
-struct Wanted {
+struct RequestedFile {
   /// Absent if the photo is unknown, or if the file isn't on this device and `Where::onDevice`
   /// forbids a download.
   Promise<Value> pathP;

@@ -115,7 +115,7 @@ class Feed final : public Closeable {
                   for (const Source& source : kSources) sources.push(rowsB(*open, source, day));
                   return LkReactive::argTupleB(sources, /*autoClose=*/true);
                 });
-    rows_->onDataB([this](Args rows) { take(rows); });
+    rows_->onDataB([this](Args rows) { receiveRows(rows); });
     const Values inputs = {items_, ZuCatUsers::catalogUsersB(catalog)};
     named_ = Behavior<Table>(LkReactive::callB(
         [](Value items, Value users) -> Value {
@@ -139,7 +139,7 @@ class Feed final : public Closeable {
   }
 
  private:
-  void take(Args rows) {
+  void receiveRows(Args rows) {
     latest_.clear();
     for (size_t i = 0; i < std::size(kSources); i++) {
       if (!Parameter<Rows>::fits(rows[i])) return latest_.clear();

@@ -37,7 +37,7 @@ struct State {
 };
 
 template <class F>
-auto inTurnP(Catalog& catalog, F change) {
+auto enqueueP(Catalog& catalog, F change) {
   return catalog.state<State>().changes.addP(std::move(change));
 }
 
@@ -170,7 +170,7 @@ Running<void> removeFavoritesP(Catalog& catalog, const Table& assetIds) {
 
 Running<std::string> ZuCatAlbums::createAlbumP(Catalog& catalog, Text name, Duplicates duplicates) {
   checkText(name, "createAlbumP", "album name");
-  return inTurnP(catalog, [=, catalog = Ref(&catalog), name = std::string(name)] {
+  return enqueueP(catalog, [=, catalog = Ref(&catalog), name = std::string(name)] {
     return createP(*catalog, name, duplicates);
   });
 }
@@ -179,10 +179,10 @@ Running<void> ZuCatAlbums::renameAlbumP(Catalog& catalog, Text albumId, Text nam
                                         Duplicates duplicates) {
   checkText(albumId, "renameAlbumP", "albumId");
   checkText(name, "renameAlbumP", "album name");
-  return inTurnP(catalog,
-                 [=, catalog = Ref(&catalog), id = std::string(albumId), name = std::string(name)] {
-                   return renameP(*catalog, id, name, duplicates);
-                 });
+  return enqueueP(
+      catalog, [=, catalog = Ref(&catalog), id = std::string(albumId), name = std::string(name)] {
+        return renameP(*catalog, id, name, duplicates);
+      });
 }
 
 Running<void> ZuCatAlbums::touchAlbumP(Catalog& catalog, Text albumId) {
@@ -199,7 +199,7 @@ Running<void> ZuCatAlbums::deleteAlbumP(Catalog& catalog, Text albumId) {
 
 Running<Table> ZuCatAlbums::addAssetsToAlbumP(Catalog& catalog, Text albumId,
                                               const Table& assetIds) {
-  return inTurnP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
+  return enqueueP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
     return addP(*catalog, id, assetIds);
   });
 }
@@ -207,7 +207,7 @@ Running<Table> ZuCatAlbums::addAssetsToAlbumP(Catalog& catalog, Text albumId,
 Running<void> ZuCatAlbums::removeAssetsFromAlbumP(Catalog& catalog, Text albumId,
                                                   const Table& assetIds) {
   if (albumId == favoritesOf(catalog)) return removeFavoritesP(catalog, assetIds);
-  return inTurnP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
+  return enqueueP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
     return removeP(*catalog, id, assetIds);
   });
 }

@@ -88,14 +88,14 @@ Promise<Table> membershipsP(Catalog& catalog, std::string photoId, std::string c
 /// Gives the photo's original a second name, which belongs to the copy. So deleting or purging one
 /// of the photos leaves the other's original. The new name is in the documents folder, where
 /// nothing is purged, because the service doesn't have the copy's original yet.
-Promise<std::string> nameAnewP(Catalog& catalog, Table photo, std::string path) {
+Promise<std::string> linkOriginalP(Catalog& catalog, Table photo, std::string path) {
   const std::string folder = ZuFilePaths::originalsFolderForDate(
       catalog.originalsFolderDocuments(), captureDate.in(photo).value_or(""));
   co_await LkFileUtils::mkdir(folder);
   HxIndexStore& index = catalog.indexStore();
-  const std::string place = LkPathUtils::child(folder, LkPathUtils::leafName(path));
+  const std::string target = LkPathUtils::child(folder, LkPathUtils::leafName(path));
   co_return AppFolders::writeP(
-      index, AppFolders::freePathP(index, place),
+      index, AppFolders::freePathP(index, target),
       [path](const auto& free) { return LkFileUtils::addUniqueName(path, free); });
 }
 
@@ -115,7 +115,7 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
   Table copy = copyOf(photo);
   std::optional<std::string> file;
   if (path) {
-    const Outcome named = co_await settled(nameAnewP(catalog, photo, *path));
+    const Outcome named = co_await settled(linkOriginalP(catalog, photo, *path));
     if (!named.isData() && !isOnService) co_return named;
     if (named.isData()) {
       file = named[0].toText();

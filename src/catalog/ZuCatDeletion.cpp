@@ -39,10 +39,10 @@ Promise<bool> isOwnerP(Catalog& catalog) {
 /// Resolves with whether the user has imported any of the photos, or "maybe" if none of the first
 /// `limit` was.
 Promise<Value> scanP(Catalog& catalog, Table photoIds, size_t limit) {
-  for (size_t place = 1; place <= photoIds.length(); place++) {
-    if (isOwnImport(catalog, co_await ZuCatPhotoInfo::photoInfoP(catalog, photoIds[place].text())))
+  for (size_t index = 1; index <= photoIds.length(); index++) {
+    if (isOwnImport(catalog, co_await ZuCatPhotoInfo::photoInfoP(catalog, photoIds[index].text())))
       co_return true;
-    if (place == limit) co_return "maybe";
+    if (index == limit) co_return "maybe";
   }
   co_return false;
 }

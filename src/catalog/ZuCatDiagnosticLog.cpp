@@ -81,7 +81,7 @@ void ZuCatDiagnosticLog::sendDiagnosticLogData(Catalog& catalog) {
   addSectionP(catalog)->runUntilDone();
 }
 
-void ZuCatDiagnosticLog::takePart(Catalog& catalog) {
+void ZuCatDiagnosticLog::addToReports(Catalog& catalog) {
   HxDiagnosticLog::addLogProvider(&catalog, [&catalog]() -> std::optional<LogSection> {
     sendDiagnosticLogData(catalog);
     return std::nullopt;

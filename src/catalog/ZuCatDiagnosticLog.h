@@ -12,7 +12,7 @@ namespace ZuCatDiagnosticLog {
 /// known.
 void sendDiagnosticLogData(ZuCatalogServiceImp& catalog);
 /// Adds the catalog's section to all later reports, until the catalog closes.
-void takePart(ZuCatalogServiceImp& catalog);
+void addToReports(ZuCatalogServiceImp& catalog);
 
 }  // namespace ZuCatDiagnosticLog
 

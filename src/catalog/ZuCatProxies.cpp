@@ -83,8 +83,8 @@ Promise<bool> ZuCatProxies::proxyAvailableP(Catalog& catalog, std::string_view p
   });
 }
 
-PhotoFiles::Wanted ZuCatProxies::proxyDataPathP(Catalog& catalog, std::string_view photoId,
-                                                Where where) {
+PhotoFiles::RequestedFile ZuCatProxies::proxyDataPathP(Catalog& catalog, std::string_view photoId,
+                                                       Where where) {
   if (photoId.empty()) return {ZuCatHelperFns::nilP(), ZuCatHelperFns::progressIncompleteB()};
   const PhotoFiles::Progress progress(0, 1);
   return {pathP(catalog, std::string(photoId), where, progress), progress};

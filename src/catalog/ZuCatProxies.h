@@ -15,7 +15,7 @@ Promise<bool> proxyAvailableP(Catalog& catalog, std::string_view photoId, Where 
 // The following functions resolve with an absent path if the photo's id is empty.
 
 /// Returns the path of the proxy, and downloads it first if needed and allowed by `where`.
-PhotoFiles::Wanted proxyDataPathP(Catalog& catalog, std::string_view photoId, Where where);
+PhotoFiles::RequestedFile proxyDataPathP(Catalog& catalog, std::string_view photoId, Where where);
 
 /// Asks the service to make a proxy, and downloads it. Resolves with the path of the file.
 Promise<Value> requestZuGenerateProxyP(Catalog& catalog, std::string photoId);

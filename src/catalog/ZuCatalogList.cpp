@@ -133,7 +133,7 @@ struct BrieflyOpened : DocumentStore::Opened {
 
 /// Stores the service's data about a catalog in the catalog's own document. The overlay store's
 /// sync brings newer data, which isn't replaced. With the slot store, no sync brings this document.
-Promise<void> keepInCatalogP(ZuUser& user, std::string id, Table catalog) {
+Promise<void> storeInCatalogP(ZuUser& user, std::string id, Table catalog) {
   const BrieflyOpened documents(id);
   const auto [known, overlay] = co_await documents.store->docValueOnceP(Document::kCatalog, id);
   if (!documents.slots && !derefOpt(known, "owner", "id").isAbsent()) co_return;
@@ -147,23 +147,23 @@ Promise<void> keepInCatalogP(ZuUser& user, std::string id, Table catalog) {
 
 /// Stores the service's data about a catalog: in the user's documents, and in the catalog's own
 /// document if that has nothing newer.
-Promise<void> keepP(ZuUser& user, std::string id, Table catalog) {
+Promise<void> storeCatalogP(ZuUser& user, std::string id, Table catalog) {
   const auto [known, overlay] = co_await user.documents().docValueOnceP(Document::kCatalog, id);
   if (deepEquals(contentOf(known), catalog)) co_return;
-  (void)co_await settled(keepInCatalogP(user, id, catalog));
+  (void)co_await settled(storeInCatalogP(user, id, catalog));
   co_await user.documents().setServerValueP(Document::kCatalog, id, catalog);
 }
 
 /// Stores a list in the user's document, unless it is there already.
-Promise<void> keepListP(ZuUser& user, Field<Table> place, Table list) {
+Promise<void> storeListP(ZuUser& user, Field<Table> field, Table list) {
   const auto [document, state] =
       co_await user.documents().docValueOnceP(UserFields::kType, user.id());
-  const auto before = place.in(document.tableOrEmpty());
+  const auto before = field.in(document.tableOrEmpty());
   if (before && deepEquals(listIn(*before), list)) co_return;
   list = list.copy();
   list.set("_replace", true);
   Table overlay;
-  place.set(overlay, list);
+  field.set(overlay, list);
   user.documents().applyOverlayToDocumentP(
       {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
 }
@@ -205,11 +205,11 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   if (subtype.empty()) answered = turn;
   LkPromises::allP(
       [user = Ref(&user)](Table pair) {
-        return keepP(*user, std::string(pair[1].text()), pair[2].table());
+        return storeCatalogP(*user, std::string(pair[1].text()), pair[2].table());
       },
       known)
       ->runUntilDone();
-  if (subtype.empty()) co_await keepListP(user, source->kept, list);
+  if (subtype.empty()) co_await storeListP(user, source->kept, list);
   co_return list;
 }
 

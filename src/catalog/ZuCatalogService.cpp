@@ -94,8 +94,8 @@ ZuCatalogServiceImp::ZuCatalogServiceImp(std::string_view catalogId, const Ref<Z
         ZuCatCache::setDownloadOriginalsEnabled(*this, isEnabled.boolean());
     });
   }
-  reachability_->onDataB([this](Value status) { noteReachability(status); });
-  if (mode == Mode::shared) ZuCatDiagnosticLog::takePart(*this);
+  reachability_->onDataB([this](Value status) { logReachability(status); });
+  if (mode == Mode::shared) ZuCatDiagnosticLog::addToReports(*this);
   mustClose();  // the behaviours above call this object until it closes
 }
 
@@ -120,7 +120,7 @@ Behavior<Value> ZuCatalogServiceImp::nameB() {
   return name_->relayB();
 }
 
-void ZuCatalogServiceImp::noteReachability(const Value& status) {
+void ZuCatalogServiceImp::logReachability(const Value& status) {
   if (reachabilityLog_.size() == kReachabilityLogged) reachabilityLog_.pop_front();
   reachabilityLog_.push_back(Table{{"status", status.isTrue() ? status : "nil"},
                                    {"time", LkDate::timeInIso8601FormatWithTimeZone()}});
@@ -141,12 +141,12 @@ ZuCatalogService::ZuCatalogService(std::string_view catalogId, const Ref<ZuUser>
   Catalogs::current().handles[catalog_.get()]++;
 }
 
-ZuCatalogService::~ZuCatalogService() { leave(); }
+ZuCatalogService::~ZuCatalogService() { releaseCatalog(); }
 
-void ZuCatalogService::onClose() { leave(); }
+void ZuCatalogService::onClose() { releaseCatalog(); }
 
-void ZuCatalogService::leave() {
-  if (std::exchange(hasLeft_, true)) return;
+void ZuCatalogService::releaseCatalog() {
+  if (std::exchange(isReleased_, true)) return;
   auto& handles = Catalogs::current().handles;
   auto found = handles.find(catalog_.get());
   if (--found->second > 0) return;

@@ -77,7 +77,7 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   void onClose() override;
 
  private:
-  void noteReachability(const Value& status);
+  void logReachability(const Value& status);
 
   const Mode mode_;
   const std::string catalogId_;
@@ -116,9 +116,9 @@ class ZuCatalogService final : public Closeable {
   void onClose() override;
 
  private:
-  void leave();
+  void releaseCatalog();
   const Ref<Catalog> catalog_;
-  bool hasLeft_ = false;
+  bool isReleased_ = false;
 };
 
 }  // namespace talvo

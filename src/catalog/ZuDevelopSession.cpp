@@ -19,12 +19,12 @@ namespace {
 using namespace AssetFields;
 
 /// Records of this thread's latest sessions, for the diagnostic log.
-struct Stories final : ModuleState {
-  Stories() {
+struct SessionRecords final : ModuleState {
+  SessionRecords() {
     HxDiagnosticLog::addLogSectionFunc([this]() -> std::optional<LogSection> {
       if (latest.empty()) return std::nullopt;
       Table sessions;
-      for (const Table& story : latest) sessions.append(story);
+      for (const Table& record : latest) sessions.append(record);
       return LogSection{"Recent Develop Sessions", "ZuDevelopSession", 1200,
                         Table{{"recentSessions", sessions}}};
     });
@@ -33,9 +33,9 @@ struct Stories final : ModuleState {
   std::deque<Table> latest;
 };
 
-Table newStory(const Catalog& catalog, const std::string& photoId) {
+Table addRecord(const Catalog& catalog, const std::string& photoId) {
   constexpr size_t kMost = 10;
-  auto& latest = Universe::current().state<Stories>().latest;
+  auto& latest = Universe::current().state<SessionRecords>().latest;
   latest.push_back({{"catalogId", catalog.getCatalogId()},
                     {"photoId", photoId},
                     {"timeAtEntry", LkDate::timeInIso8601Format()}});
@@ -125,18 +125,18 @@ Table editOf(Catalog& catalog, const ZuDevelopSession::NewSettings& settings,
   return edit;
 }
 
-Promise<Table> openP(Catalog& catalog, std::string photoId, Table story) {
+Promise<Table> openP(Catalog& catalog, std::string photoId, Table record) {
   log().info("acquiring original develop settings for photo %s", photoId);
   const Outcome photo = co_await settled(ZuCatPhotoInfo::photoInfoP(catalog, photoId));
   log().debug("mapping originalDocValue through to develop settings");
-  story.set("docValueStatus", photo.status());
+  record.set("docValueStatus", photo.status());
   if (!photo.isData()) {
-    story.set("docValueError", photo[0]);
+    record.set("docValueError", photo[0]);
     log().error("FAILED to acquire develop settings for photo %s %s", photoId, photo[0]);
     co_return photo;
   }
   log().info("acquired initial develop settings for photo %s\n\ndocValue = %s", photoId, photo[0]);
-  story.set("docValueAtEntry", photo[0]);
+  record.set("docValueAtEntry", photo[0]);
   co_return settingsOf(photo[0].table());
 }
 
@@ -145,8 +145,8 @@ Promise<Table> openP(Catalog& catalog, std::string photoId, Table story) {
 ZuDevelopSession::ZuDevelopSession(Catalog& catalog, std::string_view photoId)
     : catalog_(&catalog),
       photoId_(photoId),
-      story_(newStory(catalog, photoId_)),
-      settings_(openP(catalog, photoId_, story_)->runUntilDoneP()) {}
+      record_(addRecord(catalog, photoId_)),
+      settings_(openP(catalog, photoId_, record_)->runUntilDoneP()) {}
 
 Running<void> ZuDevelopSession::cancelP() {
   logDevelopSessionInfo({{"exitStatus", "cancel"}, {"timeAtExit", LkDate::timeInIso8601Format()}});
@@ -154,8 +154,8 @@ Running<void> ZuDevelopSession::cancelP() {
 }
 
 void ZuDevelopSession::logDevelopSessionInfo(const Table& info) {
-  Table story = story_;
-  for (auto [key, value] : info) story.set(key, value);
+  Table record = record_;
+  for (auto [key, value] : info) record.set(key, value);
 }
 
 Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
@@ -180,7 +180,7 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
                          {"newThumbnail", lengthOf(*settings.thumbnail)},
                          {"newHighDpiThumbnail", lengthOf(*settings.highDpiThumbnail)}}},
        {"saveStatus", status}});
-  auto noteAs = [status](const char* name) {
+  auto recordAs = [status](const char* name) {
     return [status, name](const Outcome& outcome) {
       Table noted = status;
       const auto* data = outcome[0].as<DataBlob>();
@@ -204,13 +204,13 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
     };
   };
   auto written = write(newPreview)()
-                     ->observeP(noteAs("preview"))
+                     ->observeP(recordAs("preview"))
                      ->mapDataP(write(newThumbnail))
-                     ->observeP(noteAs("thumbnail"));
-  written->mapDataP(write(newThumbnail2x))->observeP(noteAs("thumbnail2x"))->runUntilDone();
+                     ->observeP(recordAs("thumbnail"));
+  written->mapDataP(write(newThumbnail2x))->observeP(recordAs("thumbnail2x"))->runUntilDone();
 
   const Table edit = editOf(*catalog_, settings, {&newPreview, &newThumbnail, &newThumbnail2x});
-  return saveP(written, edit)->observeP(noteAs("docValue"));
+  return saveP(written, edit)->observeP(recordAs("docValue"));
 }
 
 Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table save) {
@@ -221,18 +221,18 @@ Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table save) {
   const Table now = settingsOf(photo);
   // The settings are now two texts. Removes the single text that the service may have sent.
   if (!LkTableUtils::derefOpt(photo, "develop", "TEMP_XMP").isAbsent()) tempXmp.set(edit, "");
-  Table story = story_;
-  story.set("docValueAtSave", photo);
+  Table record = record_;
+  record.set("docValueAtSave", photo);
   if (haveSameSettings(before, now)) {
     log().debug("NOT flagging: \n\noriginal = %s\n\ncurrent = %s", before, now);
   } else {
     log().error("flagging conflict: \n\noriginal = %s\n\ncurrent = %s", before, now);
-    story.set("generatingConflict", true);
+    record.set("generatingConflict", true);
     Document::conflict.set(edit, {{"changedAtTime", photo["changedAtTime"]},
                                   {"changedOnDevice", photo["changedOnDevice"]},
                                   {"develop", photo["develop"]}});
   }
-  story.set("overlay", edit);
+  record.set("overlay", edit);
   log().debug("writing new overlay %s", edit);
   Table write = CatalogDocuments::editOf(Document::kAsset, photoId_, edit);
   write.set("addRevTimestamp", true);

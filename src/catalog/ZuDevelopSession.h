@@ -64,7 +64,7 @@ class ZuDevelopSession final : public Closeable {
 
   const Ref<Catalog> catalog_;
   const std::string photoId_;
-  const Table story_;  // for the diagnostic log
+  const Table record_;  // for the diagnostic log
   const Promise<Table> settings_;
 };
 

@@ -28,7 +28,7 @@ class Import final : public Closeable {
     mustClose();
     status_ = worker_.requestE(ImportMessages::getStatusCallback());
     status_->onDataE([this](std::string_view status, const Value& path, const Value& record) {
-      note(status, path, record);
+      handleStatus(status, path, record);
     });
   }
   std::string_view className() const noexcept override { return "Import"; }
@@ -58,7 +58,7 @@ class Import final : public Closeable {
         isOver_, [](Value isOver) { return isOver.isTrue(); });
   }
 
-  void note(std::string_view status, const Value& path, const Value& record) {
+  void handleStatus(std::string_view status, const Value& path, const Value& record) {
     imported_ += status == "imported";
     duplicates_ += status == "duplicate";
     failed_ += status.starts_with("failed");
@@ -144,7 +144,7 @@ std::vector<Described<Value>> LibraryCommands::commands(const Print& print,
           {"here", "returns the script's folder", [=] { return Value(scriptFolder); }}};
 }
 
-Ref<HxModelHandle> LibraryCommands::letPicturesLoad(HxModels& models) {
+Ref<HxModelHandle> LibraryCommands::enablePictureLoading(HxModels& models) {
   Ref<HxModelHandle> epochs = models.openModel("TalEpochModel.makeEpochModel");
   epochs->valueB()->onDataB([epochs = Weak(epochs.get())](const Value& waiting) {
     Ref<HxModelHandle> open = epochs.lock();
@@ -155,8 +155,8 @@ Ref<HxModelHandle> LibraryCommands::letPicturesLoad(HxModels& models) {
   return epochs;
 }
 
-Ref<HxModelHandle> LibraryCommands::tellWhatFails(HxModels& models, std::string_view queue,
-                                                  const Print& print) {
+Ref<HxModelHandle> LibraryCommands::printErrors(HxModels& models, std::string_view queue,
+                                                const Print& print) {
   Ref<HxModelHandle> errors = models.openModel(queue);
   errors->valueB()->onDataB([print, last = 0.0](const Value& shown) mutable {
     if (!shown.isTable() || !shown.table()["errorQueue"].isTable()) return;

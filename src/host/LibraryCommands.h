@@ -16,10 +16,10 @@ std::vector<Described<Value>> commands(const Print& print, const std::string& sc
 
 /// Lets pictures load at once, as long as the returned model is kept. In an app they wait until the
 /// screen has stopped scrolling, but a terminal doesn't scroll.
-Ref<HxModelHandle> letPicturesLoad(HxModels& models);
+Ref<HxModelHandle> enablePictureLoading(HxModels& models);
 
 /// Prints errors of background work as they come, as long as the returned model is kept. `queue` is
 /// the name of the model that has them; there are two (bridge/PendingErrors.h).
-Ref<HxModelHandle> tellWhatFails(HxModels& models, std::string_view queue, const Print& print);
+Ref<HxModelHandle> printErrors(HxModels& models, std::string_view queue, const Print& print);
 
 }  // namespace talvo::LibraryCommands

@@ -12,13 +12,13 @@ namespace talvo::LintCommand {
 
 namespace fs = std::filesystem;
 
-Folder::Folder() : path_(fs::temp_directory_path() / "talvo-lint-XXXXXX") {
+DataFolder::DataFolder() : path_(fs::temp_directory_path() / "talvo-lint-XXXXXX") {
   if (!mkdtemp(path_.data()))
     throw Error("The folder " + path_ +
                 " can't be created: " + std::generic_category().message(errno));
 }
 
-Folder::~Folder() {
+DataFolder::~DataFolder() {
   std::error_code ignored;
   fs::remove_all(path_, ignored);
 }
@@ -30,14 +30,14 @@ bool run(Terminal& terminal, const std::vector<std::string>& files) {
     return std::ranges::binary_search(globals, name);
   };
   bool isWell = true;
-  auto tell = [&](const std::string& line) {
+  auto report = [&](const std::string& line) {
     terminal.print({line});
     isWell = false;
   };
   for (const std::string& file : files) {
     const Outcome text = LkFileUtils::readFile(fs::absolute(file));
     if (!text.isData()) {
-      tell(text.message());
+      report(text.message());
       continue;
     }
     // Name the script without its folders: messages of the compiler shorten long names.
@@ -53,11 +53,12 @@ bool run(Terminal& terminal, const std::vector<std::string>& files) {
       });
       std::ranges::stable_sort(warnings, {}, &ScriptWarning::line);
       for (const ScriptWarning& warning : warnings)
-        tell(file + ":" + std::to_string(warning.line) + ": " + LkLuaDecompiler::describe(warning));
+        report(file + ":" + std::to_string(warning.line) + ": " +
+               LkLuaDecompiler::describe(warning));
     } catch (const Error& error) {
       const std::string reason = error.message();
-      tell(reason.starts_with(name + ":") ? file.substr(0, file.size() - name.size()) + reason
-                                          : file + ": " + reason);
+      report(reason.starts_with(name + ":") ? file.substr(0, file.size() - name.size()) + reason
+                                            : file + ": " + reason);
     }
   }
   return isWell;

@@ -11,11 +11,11 @@ namespace talvo::LintCommand {
 
 /// An empty temporary folder, which the program uses as its data folder while it checks scripts. So
 /// the app itself can run at the same time. The destructor deletes the folder.
-class Folder {
+class DataFolder {
  public:
-  Folder();
-  ~Folder();
-  Folder(const Folder&) = delete;
+  DataFolder();
+  ~DataFolder();
+  DataFolder(const DataFolder&) = delete;
 
   const std::string& path() const noexcept { return path_; }
 

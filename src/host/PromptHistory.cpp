@@ -36,7 +36,7 @@ std::vector<std::string> PromptHistory::read() {
   return texts;
 }
 
-void PromptHistory::keep(const std::vector<std::string>& texts) {
+void PromptHistory::store(const std::vector<std::string>& texts) {
   Table kept;
   for (size_t i = texts.size() - std::min(texts.size(), kMost); i < texts.size(); i++)
     if (!hasSecret(texts[i])) kept.append(texts[i]);

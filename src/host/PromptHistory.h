@@ -12,6 +12,6 @@ namespace talvo::PromptHistory {
 std::vector<std::string> read();
 /// Stores the newest of these lines for later prompts, in place of those stored before. Does
 /// nothing if the file can't be written.
-void keep(const std::vector<std::string>& texts);
+void store(const std::vector<std::string>& texts);
 
 }  // namespace talvo::PromptHistory

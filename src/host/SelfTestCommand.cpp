@@ -17,7 +17,7 @@ namespace talvo::SelfTestCommand {
 
 namespace fs = std::filesystem;
 
-Folder::Folder(const std::optional<std::string>& data) {
+DataFolder::DataFolder(const std::optional<std::string>& data) {
   const LinuxFolders folders{.environment = std::getenv, .app = {}, .language = {}, .data = data};
   const fs::path users = folders.find().paths["zorvaAppData"];
   path_ = users / "selftest";
@@ -28,7 +28,7 @@ Folder::Folder(const std::optional<std::string>& data) {
     if (fs::exists(users / settings)) fs::copy_file(users / settings, fs::path(path_) / settings);
 }
 
-Folder::~Folder() {
+DataFolder::~DataFolder() {
   std::error_code ignored;
   fs::remove_all(path_, ignored);
 }
@@ -61,7 +61,7 @@ bool run(Terminal& terminal, Universe& universe, const std::vector<std::string>&
       "print", Function([&](std::string_view text) { terminal.print(ScreenText::linesOf(text)); }));
   AnyPromise tests = engine.runP(std::move(script))->runUntilDoneP();
   const bool isOver = terminal.runUntil(universe, [&] { return tests->isResolved(); });
-  terminal.giveBack();  // so that Ctrl-C ends what tests still do
+  terminal.restore();  // so that Ctrl-C ends what tests still do
   if (!isOver) return false;
   if (coverage) SetupCoverage::dumpCoverage(*coverage).valuesOrThrow();
   if (!tests->outcome().isData()) terminal.print(ScreenText::linesOf(tests->outcome().message()));

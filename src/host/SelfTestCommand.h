@@ -14,14 +14,14 @@ namespace talvo::SelfTestCommand {
 /// The folder that the program uses as its data folder while it runs self-tests. It lies inside the
 /// app's data folder, so that the tests use the same disk. They never touch a library, and the app
 /// can run at the same time.
-class Folder {
+class DataFolder {
  public:
   /// `data` is the app's data folder, if it isn't the default one. The app's configuration files
   /// are copied from there, so that the tests use the same cloud service.
-  explicit Folder(const std::optional<std::string>& data);
+  explicit DataFolder(const std::optional<std::string>& data);
   /// Deletes the folder, with all that the tests have left there.
-  ~Folder();
-  Folder(const Folder&) = delete;
+  ~DataFolder();
+  DataFolder(const DataFolder&) = delete;
 
   const std::string& path() const noexcept { return path_; }
 

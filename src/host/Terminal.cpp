@@ -46,7 +46,7 @@ Terminal::Terminal()
 }
 
 Terminal::~Terminal() {
-  giveBack();
+  restore();
   print({});
   eventfd_write(end_, 1);
   watcher_.join();
@@ -74,7 +74,7 @@ void Terminal::watch() const {
   std::_Exit(kInterrupted);
 }
 
-void Terminal::giveBack() {
+void Terminal::restore() {
   if (!isOurs_.exchange(false)) return;
   if (isInteractive_) {
     write(LineEditor::kEnd);
@@ -159,7 +159,7 @@ void Terminal::enterRawMode() const {
   write(LineEditor::kBegin);
 }
 
-void Terminal::takeSignals() {
+void Terminal::readSignals() {
   signalfd_siginfo info;
   while (read(signals_, &info, sizeof info) == sizeof info) {
     switch (info.ssi_signo) {
@@ -181,11 +181,11 @@ void Terminal::takeSignals() {
 }
 
 bool Terminal::isInterrupted() {
-  takeSignals();
+  readSignals();
   return isInterrupted_;
 }
 
-void Terminal::takeInput() {
+void Terminal::readInput() {
   char bytes[4096];
   ssize_t count = read(STDIN_FILENO, bytes, sizeof bytes);
   if (count > 0) {
@@ -209,7 +209,7 @@ bool Terminal::runUntil(Universe& universe, const std::function<bool()>& conditi
       eventfd_read(wake_, &count);
       print({});
     }
-    if (editor_ && sources[2].revents) takeInput();
+    if (editor_ && sources[2].revents) readInput();
     universe.round();
   }
   return true;

@@ -52,7 +52,7 @@ class Terminal {
   std::optional<std::string> readText(Universe& universe, LineEditor& editor);
 
   /// Restores the terminal's usual mode. From then on, Ctrl-C ends the program at once.
-  void giveBack();
+  void restore();
 
   /// Returns whether Ctrl-C was pressed since `readText` last began to wait for a text.
   bool isInterrupted();
@@ -61,8 +61,8 @@ class Terminal {
 
  private:
   void watch() const;
-  void takeSignals();
-  void takeInput();
+  void readSignals();
+  void readInput();
   void enterRawMode() const;
   void write(std::string_view text) const;
   void draw();

@@ -106,7 +106,7 @@ std::string folderOf(const std::optional<std::string>& script) {
 }
 
 class Session {
-  static constexpr double kPatience = 5;  // seconds until the prompt says that it is still at work
+  static constexpr double kHintDelay = 5;  // seconds until the prompt says that it is still at work
 
  public:
   Session(Terminal& terminal, Universe& universe, Questions& questions)
@@ -122,7 +122,7 @@ class Session {
     while (isWell && !isOver()) {
       HxTimer::Alarm hint;
       if (isTalking_)
-        hint = HxTimer::Alarm(HxTimer::dueTick(kPatience), [this](HxTimer::End end) {
+        hint = HxTimer::Alarm(HxTimer::dueTick(kHintDelay), [this](HxTimer::End end) {
           if (end == HxTimer::End::due) terminal_.print({"(still running; Ctrl-C stops it)"});
         });
       isWell = terminal_.runUntil(universe_, [&] { return isOver() || questions_.isAnyOpen(); });
@@ -148,7 +148,7 @@ class Session {
       if (*text == "help") text = "help()";
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
     }
-    PromptHistory::keep(editor.history());
+    PromptHistory::store(editor.history());
   }
 
  private:
@@ -200,10 +200,10 @@ int runInput(Terminal& terminal, Universe& universe, const Arguments& arguments,
                     std::back_inserter(commands));
   commands.push_back(PictureEditor::command());
   auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
-  auto loading = LibraryCommands::letPicturesLoad(*models);
+  auto loading = LibraryCommands::enablePictureLoading(*models);
   const Ref<HxModelHandle> failures[] = {
-      LibraryCommands::tellWhatFails(*models, "TalErrors.pendingErrorsModel", print),
-      LibraryCommands::tellWhatFails(*models, "TalvoErrors.pendingErrorsModel", print)};
+      LibraryCommands::printErrors(*models, "TalErrors.pendingErrorsModel", print),
+      LibraryCommands::printErrors(*models, "TalvoErrors.pendingErrorsModel", print)};
   auto prompt = make<Prompt>(Prompt::Setup{
       .makers = Models::list(),
       .models = models,
@@ -232,7 +232,7 @@ int runInput(Terminal& terminal, Universe& universe, const Arguments& arguments,
   loading->close();
   for (const auto& queue : failures) queue->close();
   prompt->close();
-  terminal.giveBack();  // so that Ctrl-C ends what workers still do
+  terminal.restore();  // so that Ctrl-C ends what workers still do
   return status;
 }
 
@@ -244,9 +244,9 @@ int run(const Arguments& arguments) {
   if (phone && !std::filesystem::is_directory(*phone)) throw Error("There is no folder " + *phone);
   if (phone) phone = std::filesystem::canonical(*phone).string();
   auto data = arguments.data;
-  std::optional<LintCommand::Folder> emptyFolder;
+  std::optional<LintCommand::DataFolder> emptyFolder;
   if (arguments.command == Command::lint) data = emptyFolder.emplace().path();
-  std::optional<SelfTestCommand::Folder> ownFolder;
+  std::optional<SelfTestCommand::DataFolder> ownFolder;
   if (arguments.command == Command::selftest) data = ownFolder.emplace(arguments.data).path();
   Host host({.data = data,
              .photoLibrary = phone,

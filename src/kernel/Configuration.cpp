@@ -37,9 +37,9 @@ class StatementReader {
   Statement read() {
     Statement statement{.line = line(), .section = readName()};
     for (;;) {
-      if (take('.')) {
+      if (accept('.')) {
         statement.keys.emplace_back(readName());
-      } else if (take('[')) {
+      } else if (accept('[')) {
         LkTableArchiving::skipComments(rest_);
         statement.keys.push_back(Literals::read(rest_));
         expect(']');
@@ -60,7 +60,7 @@ class StatementReader {
     return name;
   }
 
-  bool take(char c) {
+  bool accept(char c) {
     LkTableArchiving::skipComments(rest_);
     if (!rest_.starts_with(c)) return false;
     rest_.remove_prefix(1);
@@ -68,7 +68,7 @@ class StatementReader {
   }
 
   void expect(char c) {
-    if (!take(c)) throw Error(std::string("\"") + c + "\" expected");
+    if (!accept(c)) throw Error(std::string("\"") + c + "\" expected");
   }
 
   std::string_view text_;
@@ -100,7 +100,7 @@ void Configuration::set(std::string_view section, const Value& key, const Value&
   sections_.set(section, with(this->section(section), key, value));
 }
 
-void Configuration::carryOut(std::string_view text, const Warn& warn) {
+void Configuration::apply(std::string_view text, const Warn& warn) {
   StatementReader reader(text);
   std::vector<Statement> statements;
   try {

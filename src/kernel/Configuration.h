@@ -37,7 +37,7 @@ class Configuration {
   /// Applies the statements of a file. Raises an Error that names the line if the text can't be
   /// parsed, or if a statement fails. In the first case nothing has changed; in the second the
   /// statements before it have been applied. Calls `warn` for statements that are ignored.
-  void carryOut(std::string_view text, const Warn& warn);
+  void apply(std::string_view text, const Warn& warn);
 
  private:
   Table sections_;

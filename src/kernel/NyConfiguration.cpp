@@ -46,7 +46,7 @@ std::optional<std::string> textOf(const std::string& path) {
 
 void read(Configuration& configuration, const std::string& path) {
   try {
-    if (auto text = textOf(path)) configuration.carryOut(*text, warn);
+    if (auto text = textOf(path)) configuration.apply(*text, warn);
   } catch (const Error& error) {
     warn("Could not load file: \t" + path + "\t" + error.message());
   }
@@ -90,7 +90,7 @@ Outcome update(const std::function<void(Configuration&)>& change) {
   std::string path = kernelFile();
   Configuration configuration;
   try {
-    if (auto text = textOf(path)) configuration.carryOut(*text, [](std::string_view) {});
+    if (auto text = textOf(path)) configuration.apply(*text, [](std::string_view) {});
   } catch (const DiskError& error) {
     // Don't replace a file that can't be read: its settings would be lost.
     return Outcome::error(error.message());

@@ -1,7 +1,7 @@
 #pragma once
 
 // Converts a configuration to the text of "config-kernel.lua", with one statement for each entry.
-// Configuration::carryOut reads the same entries back, but numbers keep only 14 digits.
+// Configuration::apply reads the same entries back, but numbers keep only 14 digits.
 
 #include "kernel/Configuration.h"
 

@@ -21,7 +21,7 @@ namespace talvo {
 namespace {
 
 using PhotoFiles::Progress;
-using PhotoFiles::Wanted;
+using PhotoFiles::RequestedFile;
 using ZuCatalogUploadStatus::assetLatestOriginalIsValid;
 using ZuCatalogUploadStatus::assetOriginalIsValid;
 using ZuCatHelperFns::nilP;
@@ -197,13 +197,14 @@ Promise<Value> ZuCatOriginals::originalAvailableP(Catalog& catalog, std::string_
   });
 }
 
-Wanted ZuCatOriginals::originalDataPathP(Catalog& catalog, std::string_view photoId, Where where) {
+RequestedFile ZuCatOriginals::originalDataPathP(Catalog& catalog, std::string_view photoId,
+                                                Where where) {
   if (photoId.empty()) return {nilP(), progressIncompleteB()};
   const Progress progress(0, 1);
   return {latestPathP(catalog, std::string(photoId), where, progress), progress};
 }
 
-Wanted ZuCatOriginals::baseOriginalDataPathP(Catalog& catalog, std::string_view photoId) {
+RequestedFile ZuCatOriginals::baseOriginalDataPathP(Catalog& catalog, std::string_view photoId) {
   if (photoId.empty()) return {nilP(), progressIncompleteB()};
   const Progress progress(0, 1);
   return {basePathP(catalog, std::string(photoId), progress), progress};

@@ -20,12 +20,12 @@ Promise<Value> originalAvailableP(Catalog& catalog, std::string_view photoId,
 
 /// Returns the path of the latest original, after downloading it if necessary. Lock the file while
 /// you read it (HxZuFileLock.h).
-PhotoFiles::Wanted originalDataPathP(Catalog& catalog, std::string_view photoId,
-                                     Where where = Where::anywhere);
+PhotoFiles::RequestedFile originalDataPathP(Catalog& catalog, std::string_view photoId,
+                                            Where where = Where::anywhere);
 /// Resolves with the bytes of the latest original.
 Promise<Ref<DataBlob>> originalDataP(Catalog& catalog, std::string_view photoId);
 /// Returns the path of the base original, after downloading it if necessary.
-PhotoFiles::Wanted baseOriginalDataPathP(Catalog& catalog, std::string_view photoId);
+PhotoFiles::RequestedFile baseOriginalDataPathP(Catalog& catalog, std::string_view photoId);
 /// Resolves with the bytes of the base original.
 Promise<Ref<DataBlob>> baseOriginalDataP(Catalog& catalog, std::string_view photoId);
 

@@ -64,11 +64,11 @@ Running<std::string> shareAsAlbumP(Ref<Catalog> catalog, Table assetIds) {
   co_return album;
 }
 
-void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
+void addAlbumCreation(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("albumsViewModel", "lists the albums by name, and can create and change them",
                [catalog] {
                  auto albums = TalAlbumsModel::makeAlbumsViewModel(catalog, kNewer);
-                 letMakeAlbums(*albums, catalog);
+                 addAlbumCreation(*albums, catalog);
                  return albums;
                });
   model.onOpen("createAlbumAndShareP(name, isShared, assetIds)",
@@ -99,8 +99,8 @@ void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
 void DwAlbums::addTo(HxModel& library, const Ref<Catalog>& catalog) {
   // The library also has the sub-models of its list of albums.
   ModelMembers list;
-  TalAlbumsModel::letWorkWithAlbums(list, catalog, kNewer);
-  letMakeAlbums(list, catalog);
+  TalAlbumsModel::addAlbumOperations(list, catalog, kNewer);
+  addAlbumCreation(list, catalog);
   list.models.erase("deleteAlbum");
   library.models.merge(list.models);
   library.onOpen("albumList", "lists the albums, the last changed first",

@@ -79,7 +79,7 @@ AnyBehavior libraryB(const Ref<Catalog>& catalog) {
 
 // Automatic import. Starts when the library opens, and again whenever there may be new photos.
 
-void importByItself(const Ref<Catalog>& catalog) {
+void enableAutoImport(const Ref<Catalog>& catalog) {
   if (HxPlatformInfo::current().isDesktop) return;
   auto begin = [catalog = catalog.get()] {
     TalZuImportService::startAutoImportIfPossible(*catalog);
@@ -132,7 +132,7 @@ OpenLibrary openLibrary(const std::string& libraryId) {
   if (const Value wanted = catalog->downloadOriginalsB()->valueNow(); wanted.isBoolean())
     ZuCatCache::setDownloadOriginalsEnabled(*catalog, wanted.boolean());
   ZuCatUsers::watchCatalogOwnerUserStatus(*catalog);
-  importByItself(catalog);
+  enableAutoImport(catalog);
 
   auto model = make<HxModel>(libraryB(catalog));
   auto& counts = Universe::current().state<OpenLibraries>().counts;

@@ -60,7 +60,7 @@ PendingError PhotoChanges::saveError() {
               : "$$$/SaveError/SignedOutMessage=Your change was not saved because you have signed out. Please sign in and try again.")};
 }
 
-void PhotoChanges::tellIfUnsaved(const Outcome& outcome) {
+void PhotoChanges::reportIfUnsaved(const Outcome& outcome) {
   if (outcome.isError()) TalErrors::post(saveError());
 }
 
@@ -78,10 +78,10 @@ Running<std::string> PhotoChanges::copyP(Ref<Catalog> catalog, std::string asset
                                      albumId ? Albums::only(*albumId) : Albums::all());
 }
 
-void PhotoChanges::letToggleFavorite(ModelMembers& model, const Ref<Catalog>& catalog,
-                                     const std::string& assetId) {
+void PhotoChanges::addToggleFavoriteEvent(ModelMembers& model, const Ref<Catalog>& catalog,
+                                          const std::string& assetId) {
   model.onEvent("toggleFavorite", "adds it to your favourites, or removes it", [=] {
-    return ZuCatFavorites::toggleMyFavorite(*catalog, assetId)->observeP(&tellIfUnsaved);
+    return ZuCatFavorites::toggleMyFavorite(*catalog, assetId)->observeP(&reportIfUnsaved);
   });
 }
 

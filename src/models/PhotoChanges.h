@@ -15,14 +15,14 @@ Running<std::string> copyP(Ref<Catalog> catalog, std::string assetId,
                            std::optional<std::string> albumId);
 
 /// Adds the event "toggleFavorite" to the model of a photo.
-void letToggleFavorite(ModelMembers& model, const Ref<Catalog>& catalog,
-                       const std::string& assetId);
+void addToggleFavoriteEvent(ModelMembers& model, const Ref<Catalog>& catalog,
+                            const std::string& assetId);
 
 /// The errors that the user sees if a change can't be saved on this device, and if a photo can't be
 /// copied.
 PendingError saveError();
 PendingError copyError();
 /// A callback for `observeP`: if the change has failed, tells the user that it wasn't saved.
-void tellIfUnsaved(const Outcome& outcome);
+void reportIfUnsaved(const Outcome& outcome);
 
 }  // namespace talvo::PhotoChanges

@@ -23,10 +23,10 @@ struct Refreshing {
 };
 
 /// For this number of seconds, an empty feed may still be loading.
-constexpr double kPatience = 2;
-AnyBehavior patienceB() {
+constexpr double kLoadingTime = 2;
+AnyBehavior isOldEnoughB() {
   const Variable<bool> isOver(false);
-  HxTimer::afterDelayDo(kPatience, [isOver] { isOver.set(true); });
+  HxTimer::afterDelayDo(kLoadingTime, [isOver] { isOver.set(true); });
   return isOver;
 }
 
@@ -147,7 +147,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
        {&Source::minute, TalRelativeDates::minuteB()}});
   auto model = make<HxModel>(combineB(&feedOf, {{&Feed::rows, rows},
                                                 {&Feed::isRefreshing, refreshing->relayB()},
-                                                {&Feed::isOldEnough, patienceB()}}));
+                                                {&Feed::isOldEnough, isOldEnoughB()}}));
   (*model).addCloseAction([items] { items->close(); });
   model->onEvent("refresh", "syncs the library now", [catalog] { refresh(catalog); });
   model->onEvent("markAsViewed(itemId)", "marks this and all older items as seen, on all devices",
@@ -193,7 +193,7 @@ Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Ref<Catalog>& catalo
        {&Source::items, ZuCatActivity::activityB(*catalog)},
        {&Source::isRefreshing, catalog->state<Refreshing>().now->relayB()},
        {&Source::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(*catalog)},
-       {&Source::isOldEnough, patienceB()}}));
+       {&Source::isOldEnough, isOldEnoughB()}}));
 }
 
 }  // namespace talvo

@@ -45,7 +45,7 @@ AnyBehavior nameOperationB(const std::string& name, const PendingError& otherwis
   return LkReactivePromiseBridge::promiseToBehavior(named->runUntilDoneP());
 }
 
-void letRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
+void addRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "renames an album",
                [catalog](std::string albumId, std::string name) {
                  return nameOperationB(name, AlbumErrors::renameError(), [&](const auto& trimmed) {
@@ -57,7 +57,7 @@ void letRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
       [catalog](std::string albumId) { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); });
 }
 
-void letAddPhotos(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
+void addPhotoOperations(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
   model.onEvent(
       "addToAlbum(albumId, assetIds)", "adds photos to an album",
       [=](std::string_view albumId, const Table& ids) {
@@ -111,16 +111,16 @@ AnyBehavior coverSizeB(const Ref<Catalog>& catalog, const std::string& albumId) 
       });
 }
 
-/// Delays a value for which `isNothing` is true by two seconds. It may not be correct until the
+/// Delays a value for which `isEmpty` is true by two seconds. It may not be correct until the
 /// index has been filled.
-AnyBehavior withPatienceB(const AnyBehavior& source, std::function<bool(const Value&)> isNothing) {
-  constexpr double kPatience = 2;
+AnyBehavior delayEmptyB(const AnyBehavior& source, std::function<bool(const Value&)> isEmpty) {
+  constexpr double kDelay = 2;
   const Variable<Value> shown;
   auto changes = std::make_shared<size_t>(0);
   auto watch = source->onDataB([=](Value value) {
     const size_t change = ++*changes;
-    if (!isNothing(value)) return shown.set(value);
-    HxTimer::afterDelayDo(kPatience, [=] {
+    if (!isEmpty(value)) return shown.set(value);
+    HxTimer::afterDelayDo(kDelay, [=] {
       if (change == *changes) shown.set(value);
     });
   });
@@ -137,9 +137,9 @@ Ref<HxModel> cellModel(const Ref<Catalog>& catalog, const std::string& albumId) 
   auto isShared = ZuCatSharing::isAlbumSharedB(*catalog, albumId);
   return make<HxModel>(LkReactive::tableB(
       Table{{"coverImage", coverB(catalog, albumId, "< none >")},
-            {"photoCount", withPatienceB(count, [](const Value& value) { return value == 0; })},
+            {"photoCount", delayEmptyB(count, [](const Value& value) { return value == 0; })},
             {"isSharedToWeb",
-             withPatienceB(isShared, [](const Value& value) { return value == false; })}}));
+             delayEmptyB(isShared, [](const Value& value) { return value == false; })}}));
 }
 
 Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId,
@@ -150,8 +150,8 @@ Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId
                                {"coverImage", coverB(catalog, albumId, {})},
                                {"coverImageFinalSize", coverSizeB(catalog, albumId)},
                                {"isShared", ZuCatSharing::isAlbumSharedB(*catalog, albumId)}}));
-  letRenameAndDelete(*model, catalog);
-  letAddPhotos(*model, catalog, generation);
+  addRenameAndDelete(*model, catalog);
+  addPhotoOperations(*model, catalog, generation);
   model->onOpen("oneUpCellViewModel(assetId)",
                 "how many favourites and comments one of its photos has", [=](std::string assetId) {
                   return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, {}, albumId);
@@ -270,10 +270,10 @@ AnyBehavior TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {
   });
 }
 
-void TalAlbumsModel::letWorkWithAlbums(ModelMembers& model, const Ref<Catalog>& catalog,
-                                       Generation generation) {
-  letRenameAndDelete(model, catalog);
-  letAddPhotos(model, catalog, generation);
+void TalAlbumsModel::addAlbumOperations(ModelMembers& model, const Ref<Catalog>& catalog,
+                                        Generation generation) {
+  addRenameAndDelete(model, catalog);
+  addPhotoOperations(model, catalog, generation);
   model.onOpen("createAlbum(name)", "creates an album", [catalog](std::string name) {
     return nameOperationB(name, AlbumErrors::createError(), [&](const auto& trimmed) {
       return ZuCatAlbums::createAlbumP(*catalog, trimmed);
@@ -295,7 +295,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Ref<Catalog>& catalog,
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"albums", ZuCatAlbums::albumsCaptureDateSortedB(*catalog)->closingMapB(&byName)},
             {"canCreateAlbum", ZuCatSyncStatus::hasCompletedInitialSyncB(*catalog)}}));
-  letWorkWithAlbums(*model, catalog, generation);
+  addAlbumOperations(*model, catalog, generation);
   return model;
 }
 
@@ -314,7 +314,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
        {&Settings::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
        {&Settings::allowsDownloads,
         ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}}));
-  letRenameAndDelete(*model, catalog);
+  addRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "renames the album", [=](std::string_view text) {
     const std::string name = LkStringUtils::trim(text);
     if (name.empty()) return Promise<void>(Outcome::data(true));

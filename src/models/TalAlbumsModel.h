@@ -23,7 +23,7 @@ Ref<HxModel> makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog, const std:
                                          Generation generation = Generation::classic);
 
 /// Adds the events and sub-models of the list of albums to another model.
-void letWorkWithAlbums(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation);
+void addAlbumOperations(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation);
 
 /// The names of all albums.
 AnyBehavior albumNamesB(const Ref<Catalog>& catalog);

@@ -145,7 +145,7 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
     return ZuCatComments::deleteCommentP(*catalog, commentId)
         ->observeP(TalErrors::postOnError(commentError()));
   });
-  PhotoChanges::letToggleFavorite(*model, catalog, assetId);
+  PhotoChanges::addToggleFavoriteEvent(*model, catalog, assetId);
   return model;
 }
 

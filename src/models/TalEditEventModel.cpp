@@ -118,14 +118,14 @@ struct Dates {
   const Variable<Value> chosen;
 };
 
-void letChoose(HxModel& model, const Dates& dates) {
+void addDateChangedEvent(HxModel& model, const Dates& dates) {
   model.onEvent("dateChanged(date)",
                 "previews a date, such as \"2026-06-12T09:30:00\", without setting it",
                 [dates](std::string_view date) { dates.chosen.set(date); });
 }
 
 template <class P>
-auto telling(const P& change, const std::string& title, const std::string& message) {
+auto reportingErrors(const P& change, const std::string& title, const std::string& message) {
   return change->observeP(TalErrors::postOnError({.title = title, .message = message}));
 }
 
@@ -188,18 +188,18 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
             {"dateText", dates.shownB()->mapB(&dateTextOf)},
             {"timeText", dates.shownB()->mapB(&timeTextOf)}}));
   (*model).addCloseAction([first] { first->close(); });
-  letChoose(*model, dates);
+  addDateChangedEvent(*model, dates);
   model->onEvent(
       "setEventName(name)", "sets the event name of all these photos; an empty name removes it",
       [=](const std::optional<std::string>& text) {
         const std::string name = LkStringUtils::trim(text.value_or(""));
         const Running<void> named = nameEventP(catalog, photoIds, name);
         if (name.empty())
-          return telling(
+          return reportingErrors(
               named, fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
               fromZString(
                   "$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error while trying to remove the event."));
-        return telling(
+        return reportingErrors(
             named, fromZString("$$$/Tumblevane/RenameEvent/ErrorTitle=Error Renaming Event"),
             fromZString(
                 "$$$/Tumblevane/RenameEvent/ErrorMessage=There was an error while trying to rename the event."));
@@ -210,7 +210,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
       "setDate(date)", "sets the date of the first photo, and moves the others by the same time",
       [=](std::string date) {
         return moves->addP([=] {
-          return telling(
+          return reportingErrors(
               moveTrackP(catalog, photoIds, date), dateErrorTitle(),
               fromZString(
                   "$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting the date and time on these photos."));
@@ -229,7 +229,7 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
       "setEventName(name)", "puts the photos into this event; an empty name removes their event",
       [=](const std::optional<std::string>& text) {
         const std::string name = LkStringUtils::trim(text.value_or(""));
-        return telling(
+        return reportingErrors(
             name.empty() ? ZuCatEvents::removeEventFromPhotosP(*catalog, assetIds)
                          : ZuCatEvents::attachEventToPhotosP(*catalog, assetIds, name),
             fromZString("$$$/Tumblevane/AddEvent/ErrorTitle=Error Naming Event"),
@@ -249,9 +249,9 @@ Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
                                              {"timeText", dates.shownB()->mapB(&timeTextOf)},
                                              {"includeNameEdit", false}}));
   (*model).addCloseAction([photo] { photo->close(); });
-  letChoose(*model, dates);
+  addDateChangedEvent(*model, dates);
   model->onEvent("setDate(date)", "sets the photo's date", [=](std::string_view date) {
-    return telling(
+    return reportingErrors(
         ZuCatDateCorrection::correctCaptureDateP(*catalog, Table::list({assetId}), date),
         dateErrorTitle(),
         fromZString(

@@ -37,7 +37,7 @@ bool showsManyPixels() {
   return !platform.isiPhone || platform.isHighDPIDevice;
 }
 
-void letShowPictures(HxModel& model, const Ref<Catalog>& catalog) {
+void addPictureModels(HxModel& model, const Ref<Catalog>& catalog) {
   auto imageB = [](const AnyBehavior& image) {
     return LkReactive::tableB(Table{{"image", image}});
   };
@@ -72,7 +72,7 @@ std::vector<std::string> textsOf(const std::optional<Table>& list) {
   return texts;
 }
 
-void letShowGrids(HxModel& model, const Ref<Catalog>& catalog) {
+void addGridModels(HxModel& model, const Ref<Catalog>& catalog) {
   auto gridB = [=](const PhotoScope& scope) {
     return AssetList::assetListModelB(ZuCatCollections::globalGridCollectionInfoB(*catalog, scope));
   };
@@ -113,7 +113,7 @@ void letShowGrids(HxModel& model, const Ref<Catalog>& catalog) {
 
 // Actions for photos.
 
-void letAct(HxModel& model, const Ref<Catalog>& catalog) {
+void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog) {
   model.onOpen("photoDeletion(limit)", "for deleting photos", [=](std::optional<unsigned> limit) {
     return TalPhotoActions::photoDeletion(catalog, limit);
   });
@@ -176,9 +176,9 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
   const OpenLibrary opened = openLibrary(libraryId);
   const Ref<HxModel>& model = opened.model;
   const Ref<Catalog>& catalog = opened.catalog;
-  letShowPictures(*model, catalog);
-  letShowGrids(*model, catalog);
-  letAct(*model, catalog);
+  addPictureModels(*model, catalog);
+  addGridModels(*model, catalog);
+  addPhotoActions(*model, catalog);
   model->onEvent("stopSync", "stops syncing the library",
                  [catalog] { ZuCatSyncStatus::setSyncEnabled(*catalog, false); });
   model->onEvent("startSync", "starts syncing the library again",

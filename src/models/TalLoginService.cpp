@@ -56,7 +56,7 @@ Promise<std::string, std::string> authUrlP() {
   return state.authUrl;
 }
 
-void carryOut(const View& view, const HxLoginProcess::Action& action) {
+void execute(const View& view, const HxLoginProcess::Action& action) {
   const auto& [name, first, second] = action;
   State::current().log.debug("login action: %s", name);
   if (name == "html") {
@@ -127,10 +127,10 @@ void beginSignIn(const View& view, const std::string& identityUrl,
   Ref<HxLoginProcess>& process = State::current().process;
   process = make<HxLoginProcess>(identityUrl);
   if (!provider) {
-    carryOut(view, process->translatePage("ivq_workflow"));
+    execute(view, process->translatePage("ivq_workflow"));
   } else if (*provider == "zorvaId") {
     LkPrefs::set(kProvider, *provider);
-    carryOut(view, process->translatePage("ivq_workflow_zorva"));
+    execute(view, process->translatePage("ivq_workflow_zorva"));
   }
 }
 
@@ -177,7 +177,7 @@ void TalLoginService::webViewDidStartLoad(const View& view, std::string_view url
     LkPrefs::set(kProvider, named->second);
   process->webViewDidStartLoadP(url)
       ->mapDataP([view, process](Value, bool, bool, std::string action, Value first, Value second) {
-        carryOut(view, {action, first, second});
+        execute(view, {action, first, second});
         return true;
       })
       ->runUntilDone();

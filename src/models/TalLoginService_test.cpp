@@ -93,7 +93,7 @@ TEST_F(TalLoginServiceTest, HearsOfPagesFromAScreenElsewhere) {
 
 TEST_F(TalLoginServiceTest, LeavesNoSecretBehind) {
   device.process().shared<LogDefaults>().level = Log::Level::DEBUG;
-  HxDiagnosticLog::takePart();
+  HxDiagnosticLog::answerRequests();
   cloud::User ada = cloud.signUp("ada@example.com", "pa55word", "Ada");
   initLogin(view, "zorvaId");
   ASSERT_TRUE(hears("ivq_workflow_zorva.html"));

@@ -169,27 +169,27 @@ Running<void> unshareP(const Ref<Catalog>& catalog, const std::string& assetId) 
                "$$$/AssetUnshare/Error/Message=Something went wrong disabling sharing. Please check your network connection or try again later.")}));
 }
 
-void letChange(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
-               const std::optional<std::string>& albumId) {
-  PhotoChanges::letToggleFavorite(model, catalog, assetId);
+void addPhotoChanges(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
+                     const std::optional<std::string>& albumId) {
+  PhotoChanges::addToggleFavoriteEvent(model, catalog, assetId);
   model.onEvent("removeAssetFromAlbum", "removes the photo from its album, not the library", [=] {
     if (!albumId) throw Error("The photo wasn't opened from an album");
     return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}))
-        ->observeP(&PhotoChanges::tellIfUnsaved);
+        ->observeP(&PhotoChanges::reportIfUnsaved);
   });
   model.onEvent("deleteAssetFromLibrary", "deletes the photo",
                 [=] { return PhotoChanges::deleteP(catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "sets the caption; an empty text removes it",
                 [=](std::optional<std::string> text) {
                   return setCaptionP(catalog, assetId, text.value_or(""))
-                      ->observeP(&PhotoChanges::tellIfUnsaved);
+                      ->observeP(&PhotoChanges::reportIfUnsaved);
                 });
   model.onEvent("disableSharing", "stops sharing the photo by a web link",
                 [=] { return unshareP(catalog, assetId); });
 }
 
-void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
-            const std::optional<std::string>& albumId) {
+void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
+                     const std::optional<std::string>& albumId) {
   model.onOpen("comments", "the photo's comments, and who likes it",
                [=] { return TalComments::makeModel(catalog, assetId, albumId); });
   model.onOpen("develop", "for editing the photo",
@@ -311,8 +311,8 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       {"canReportAbuse", importerB()->closingMapB([userId = catalog->zuUserId()](Value importer) {
          return importer != userId;
        })}}));
-  letChange(*model, catalog, assetId, albumId);
-  letAct(*model, catalog, assetId, albumId);
+  addPhotoChanges(*model, catalog, assetId, albumId);
+  addPhotoActions(*model, catalog, assetId, albumId);
   return model;
 }
 

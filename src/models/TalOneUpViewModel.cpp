@@ -19,7 +19,7 @@ Ref<HxModel> TalOneUpViewModel::makeOneUpViewModel(const Ref<Catalog>& catalog,
             {"hasMyComment", commentsB()->closingMapB([](const Value&, const Value& own) {
                return own.isNumber() && own.number() > 0;
              })}}));
-  PhotoChanges::letToggleFavorite(*model, catalog, assetId);
+  PhotoChanges::addToggleFavoriteEvent(*model, catalog, assetId);
   return model;
 }
 

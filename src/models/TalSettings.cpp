@@ -170,7 +170,7 @@ Promise<void> selectCatalogP(const std::optional<std::string>& catalogId) {
   TalAutoImport::setAutoImportCatalogForUser(*userId, catalogId);
   return canceled;
 }
-void letSelectCatalog(HxModel& model) {
+void addSelectCatalogEvent(HxModel& model) {
   model.onEvent("selectCatalog(libraryId)",
                 "chooses the library that new photos are imported into, or none",
                 [](std::optional<std::string> id) { return selectCatalogP(id); });
@@ -187,6 +187,63 @@ Table libraryRows(const Libraries& now) {
   Table rows = Table::list({row(fromZString("$$$/SettingsPanel/AutoImport/DoNotImport=None"), {})});
   for (const Table& library : librariesIn(now)) rows.append(row(library["name"], library["id"]));
   return rows;
+}
+
+Ref<HxModel> importAndUploadOfUser() {
+  const User user = currentUser();
+  const std::string none = fromZString("$$$/Settings/ThisDevice/AutoImport/DoNotImport=None");
+  auto screen = [user](const Value& chosen, const Value& name) {
+    Table rows = Table::list(
+        {Table{{"title", fromZString("$$$/Settings/ThisDevice/AutoImport=Destination Library")},
+               {"valueTitle", name},
+               {"tableModel", user ? Value("autoImportCatalog") : Value()}}});
+    if (chosen.isTrue())
+      rows.append(
+          preference(fromZString("$$$/Settings/AutoImport/AutoImportVideos=Auto-Import Videos"),
+                     "autoImport_includeVideos"));
+    return Table{
+        {"sections",
+         Table::list({Table{
+             {"title", fromZString("$$$/Settings/AutoImport/Options/Title=Automatic Import")},
+             {"rows", rows}}})}};
+  };
+  AnyBehavior shown = LkReactive::constantB({screen({}, "")});
+  if (user)
+    shown = destinationB(*user)->closingMapSwitchB([=](Value destination) -> AnyBehavior {
+      if (!destination.isTable()) return LkReactive::constantB({screen({}, none)});
+      const Table listed = destination.table();
+      auto library = make<ZuCatalogService>(listed["id"].text(), *user);
+      // A library that was never open on this device doesn't know its name yet. Then the name comes
+      // from the list.
+      AnyBehavior named = library->shared()->nameB()->closingMapB(
+          [=](Value name) { return screen(destination, name.isText() ? name : listed["name"]); });
+      (*named).addCloseAction([library] { library->close(); });
+      return named;
+    });
+  auto model = make<HxModel>(shown);
+  addSelectCatalogEvent(*model);
+  model->onOpen("autoImportCatalog", "for choosing the library that new photos are imported into",
+                TalSettings::autoImportCatalogModel);
+  return model;
+}
+
+Ref<HxModel> autoImportCatalogOfUser() {
+  const User user = currentUser();
+  auto screen = [](const Libraries& now) {
+    return Table{
+        {"disallowCancel", true},
+        {"sections",
+         Table::list({Table{
+             {"title", fromZString("$$$/Settings/AutoImport/Title=Choose Auto-Import Library")},
+             {"rows", libraryRows(now)},
+             {"footer",
+              fromZString(
+                  "$$$/SettingsPanel/AutoImport/Footer=Auto import adds all photos from this device^'s camera roll to the selected library. Talvo will continue importing any new photos automatically, whenever that library is open on this device.")}}})}};
+  };
+  auto model = make<HxModel>(
+      combineB(screen, user ? librariesOf(*user) : std::vector<FieldSource<Libraries>>()));
+  addSelectCatalogEvent(*model);
+  return model;
 }
 
 }  // namespace
@@ -270,63 +327,6 @@ Ref<HxModel> TalSettings::debugSettingsModel() {
                  Table{{"title", "Generate Diagnostic Log"},
                        {"storyboardName", "TalDiagnosticLog"},
                        {"action", "generateDiagnosticLog:"}}})})}}}));
-}
-
-static Ref<HxModel> importAndUploadOfUser() {
-  const User user = currentUser();
-  const std::string none = fromZString("$$$/Settings/ThisDevice/AutoImport/DoNotImport=None");
-  auto screen = [user](const Value& chosen, const Value& name) {
-    Table rows = Table::list(
-        {Table{{"title", fromZString("$$$/Settings/ThisDevice/AutoImport=Destination Library")},
-               {"valueTitle", name},
-               {"tableModel", user ? Value("autoImportCatalog") : Value()}}});
-    if (chosen.isTrue())
-      rows.append(
-          preference(fromZString("$$$/Settings/AutoImport/AutoImportVideos=Auto-Import Videos"),
-                     "autoImport_includeVideos"));
-    return Table{
-        {"sections",
-         Table::list({Table{
-             {"title", fromZString("$$$/Settings/AutoImport/Options/Title=Automatic Import")},
-             {"rows", rows}}})}};
-  };
-  AnyBehavior shown = LkReactive::constantB({screen({}, "")});
-  if (user)
-    shown = destinationB(*user)->closingMapSwitchB([=](Value destination) -> AnyBehavior {
-      if (!destination.isTable()) return LkReactive::constantB({screen({}, none)});
-      const Table listed = destination.table();
-      auto library = make<ZuCatalogService>(listed["id"].text(), *user);
-      // A library that was never open on this device doesn't know its name yet. Then the name comes
-      // from the list.
-      AnyBehavior named = library->shared()->nameB()->closingMapB(
-          [=](Value name) { return screen(destination, name.isText() ? name : listed["name"]); });
-      (*named).addCloseAction([library] { library->close(); });
-      return named;
-    });
-  auto model = make<HxModel>(shown);
-  letSelectCatalog(*model);
-  model->onOpen("autoImportCatalog", "for choosing the library that new photos are imported into",
-                TalSettings::autoImportCatalogModel);
-  return model;
-}
-
-static Ref<HxModel> autoImportCatalogOfUser() {
-  const User user = currentUser();
-  auto screen = [](const Libraries& now) {
-    return Table{
-        {"disallowCancel", true},
-        {"sections",
-         Table::list({Table{
-             {"title", fromZString("$$$/Settings/AutoImport/Title=Choose Auto-Import Library")},
-             {"rows", libraryRows(now)},
-             {"footer",
-              fromZString(
-                  "$$$/SettingsPanel/AutoImport/Footer=Auto import adds all photos from this device^'s camera roll to the selected library. Talvo will continue importing any new photos automatically, whenever that library is open on this device.")}}})}};
-  };
-  auto model = make<HxModel>(
-      combineB(screen, user ? librariesOf(*user) : std::vector<FieldSource<Libraries>>()));
-  letSelectCatalog(*model);
-  return model;
 }
 
 Ref<HxModel> TalSettings::importAndUploadModel() { return followingUser(importAndUploadOfUser); }

@@ -28,10 +28,10 @@ using HxZString::fromZString;
 
 /// A problem that keeps a library from being synced: its name, the text for the bar, and the
 /// message that tells users what to do.
-struct Trouble {
+struct SyncProblem {
   const char *status, *bar, *message;
 };
-constexpr Trouble kTroubles[] = {
+constexpr SyncProblem kSyncProblems[] = {
     {"error", "$$$/Status/Bar/LibraryStatus/Error=Connection Error",
      "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing because the server can't be reached. Please check your network connection or try again later."},
     {"full", "$$$/Status/Bar/LibraryStatus/StorageFull=Not Enough Storage",
@@ -44,10 +44,10 @@ constexpr Trouble kTroubles[] = {
      "$$$/Status/Sheet/NoAccess/Message=Talvo isn't syncing because this library is no longer shared with you."},
     {"doesNotExist", "$$$/Status/Bar/LibraryStatus/DoesNotExist=Deleted",
      "$$$/Status/Sheet/DoesNotExist/Message=Talvo isn't syncing because this library has been deleted."}};
-const Trouble* troubleOf(const Value& status) {
+const SyncProblem* problemOf(const Value& status) {
   auto found = std::ranges::find_if(
-      kTroubles, [&](const Trouble& trouble) { return status == trouble.status; });
-  return found == std::end(kTroubles) ? nullptr : found;
+      kSyncProblems, [&](const SyncProblem& problem) { return status == problem.status; });
+  return found == std::end(kSyncProblems) ? nullptr : found;
 }
 
 /// The overall state of the sync: a record of `status` and the number of `conflicts`. The status is
@@ -108,9 +108,9 @@ Table barOf(const Bar& now) {
                 ? fromZString("$$$/Status/Bar/LibraryStatus/OneConflict=1 Conflict")
                 : counted("$$$/Status/Bar/LibraryStatus/ConflictsWithNum={numPhotos} Conflicts",
                           conflicts));
-  } else if (const Trouble* trouble = troubleOf(status)) {
+  } else if (const SyncProblem* problem = problemOf(status)) {
     bar.set("cloudyInnerIcon", "warning");
-    bar.set("libraryStatusString", fromZString(trouble->bar));
+    bar.set("libraryStatusString", fromZString(problem->bar));
   } else if (status == "ok") {
     bar.set("libraryStatusString", fromZString("$$$/Status/Bar/LibraryStatus/OK=Up-to-date"));
   }
@@ -124,7 +124,7 @@ Value messageOf(const Table& overall, const Value& uploadStatus) {
   if (status == "error" && (uploadStatus == "photos" || uploadStatus == "originals"))
     return fromZString(
         "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo can't upload your changes because the server can't be reached. Please check your network connection or try again later.");
-  if (const Trouble* trouble = troubleOf(status)) return fromZString(trouble->message);
+  if (const SyncProblem* problem = problemOf(status)) return fromZString(problem->message);
   if (status != "conflicts") return {};
   if (conflicts == 1)
     return fromZString(
@@ -248,7 +248,7 @@ AnyBehavior changeDetailsB(const Ref<Catalog>& catalog, const std::string& asset
   return askWithEachB(conflict->filterB([](const Value& now) { return now.isTable(); }), detailsP);
 }
 
-void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
+void reportIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
   // Another device or an earlier tap may have resolved the conflict already.
   if (!outcome.isError() || outcome.message() == "There was no conflict to resolve.") return;
   TalErrors::post(choice == ZuCatConflicts::ResolveWith::fork ? PhotoChanges::copyError()
@@ -277,7 +277,7 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
                    isResolving.set(true);
                    return resolveP(catalog, id, choice)->observeP([=](const Outcome& outcome) {
                      isResolving.set(false);
-                     tellIfUnresolved(choice, outcome);
+                     reportIfUnresolved(choice, outcome);
                    });
                  });
   return model;

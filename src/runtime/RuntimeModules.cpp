@@ -13,8 +13,8 @@ void RuntimeModules::addTo(ModuleRegistry& registry) {
   HxDiagnosticLogImp::addTo(registry);
   HxAnalyticsServiceImp::addTo(registry);
   LkDataCache::addWorkersTo(registry);
-  registry.onThreadStart(HxDiagnosticLog::takePart);
-  registry.onThreadStart(HxLeakCheck::takePart);
+  registry.onThreadStart(HxDiagnosticLog::answerRequests);
+  registry.onThreadStart(HxLeakCheck::answerRequests);
 }
 
 }  // namespace talvo

@@ -42,8 +42,8 @@ void addPictures(Module& module) {
   method(module, "size", [](Ref<LkImage> image) { return Values{image->width, image->height}; });
   // Returns red, green and blue, from 0 to 255.
   method(module, "colorAt", [](Ref<LkImage> image, uint32_t x, uint32_t y) {
-    const size_t place = size_t{y} * image->width + x;
-    const std::string_view color = image->pixels().view().substr(place * 4, 3);
+    const size_t index = size_t{y} * image->width + x;
+    const std::string_view color = image->pixels().view().substr(index * 4, 3);
     Values parts;
     for (char part : color) parts.push(static_cast<uint8_t>(part));
     return parts;

@@ -22,8 +22,8 @@ constexpr double kPause = 5;    // seconds before a failed read is repeated for 
 
 /// Reads a blob for the behaviours that watch its key. Repeats a failed read, since the disk may
 /// work again later.
-Promise<void> tellP(Weak<LkDataCache> cache, std::string key, LkDataCache::Priority priority,
-                    Weak<VariableNode> watched) {
+Promise<void> readForWatchersP(Weak<LkDataCache> cache, std::string key,
+                               LkDataCache::Priority priority, Weak<VariableNode> watched) {
   do {
     const Outcome read = co_await settled(cache.get()->getP(key, priority));
     if (read.isData()) {
@@ -134,7 +134,7 @@ Behavior<std::optional<Blob>, std::optional<std::string>> LkDataCache::getB(cons
   if (!watched) {
     watched = LkReactive::variableB({{}, "reading"});
     watched_.set(key, watched.get());
-    tellP(this, key, priority, watched.get())->runAttachedTo(watched.get());
+    readForWatchersP(this, key, priority, watched.get())->runAttachedTo(watched.get());
   }
   return Preview(watched->relayB(/*autoClose=*/true));
 }

@@ -52,12 +52,12 @@ void LkDataCacheImp::storeAll(const Table& blobs) {
   if (isClosed_)
     throw Error("In LkDataCacheImp storeCachedData, pcall to store implementation failed");
   bool isStored = store().store(blobs);
-  noteWrite();
+  scheduleCheckpoint();
   if (!isStored) throw Error("Write to data cache failed");
 }
 
 void LkDataCacheImp::removeData(std::string_view key) {
-  noteWrite();
+  scheduleCheckpoint();
   if (!store().remove(key)) throw Error("Remove from data cache failed");
 }
 
@@ -74,7 +74,7 @@ void LkDataCacheImp::haltAndDelete(bool isLast) {
   onClose();
 }
 
-void LkDataCacheImp::noteWrite() {
+void LkDataCacheImp::scheduleCheckpoint() {
   if (checkpoint_ == Checkpoint::idle) {
     waitForPause();
   } else {

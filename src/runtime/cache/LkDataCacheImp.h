@@ -51,7 +51,7 @@ class LkDataCacheImp final : public Closeable {
   double share() const noexcept { return isReader_ ? 0.75 : 0.25; }
   /// Returns the store, and opens it if necessary.
   LkDataCacheService& store();
-  void noteWrite();
+  void scheduleCheckpoint();
   void waitForPause();
 
   AfterDelay afterDelayDo_;

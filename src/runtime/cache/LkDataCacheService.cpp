@@ -11,7 +11,7 @@ constexpr double kMemory = 8192;  // KiB, for writer and reader together
 }
 
 template <class F>
-auto LkDataCacheService::mending(F work) {
+auto LkDataCacheService::withRecovery(F work) {
   try {
     return work();
   } catch (const HxSQLiteError& error) {
@@ -40,7 +40,7 @@ LkDataCacheService::LkDataCacheService(const std::string& path, double share, Ac
   }
   database_.emplace(file_);
   if (access == Access::alone) database_->useAlone();
-  mending([&] {
+  withRecovery([&] {
     database_->exec("PRAGMA cache_size = -" + std::to_string(static_cast<int>(share * kMemory)));
     prepare();
   });
@@ -64,7 +64,7 @@ void LkDataCacheService::prepare() {
 }
 
 Ref<DataBlob> LkDataCacheService::fetch(std::string_view key) {
-  return mending([&] {
+  return withRecovery([&] {
     fetch_->bind(key);
     Ref<DataBlob> found;
     while (fetch_->step()) found = make<DataBlob>(std::string(fetch_->text(0)));
@@ -73,7 +73,7 @@ Ref<DataBlob> LkDataCacheService::fetch(std::string_view key) {
 }
 
 Table LkDataCacheService::enumerateKeys(std::optional<std::string_view> from) {
-  return mending([&] {
+  return withRecovery([&] {
     auto read = database_->prepare("SELECT key FROM blobs WHERE key > ? ORDER BY key LIMIT 500");
     read.bind(from.value_or(""));
     Table keys;
@@ -92,7 +92,7 @@ bool LkDataCacheService::store(const Table& blobs) {
     values.append(Values{key, blob});
   }
   try {
-    mending([&] {
+    withRecovery([&] {
       auto insert =
           database_->prepare("INSERT INTO blobs VALUES" + rows + " ON CONFLICT DO NOTHING");
       insert.bindByPosition(values);
@@ -106,20 +106,20 @@ bool LkDataCacheService::store(const Table& blobs) {
 }
 
 bool LkDataCacheService::remove(std::string_view key) {
-  return mending([&] {
+  return withRecovery([&] {
     database_->prepare("DELETE FROM blobs WHERE key = ?").run(key);
     return database_->changes() > 0;
   });
 }
 
 void LkDataCacheService::checkpoint() {
-  mending([this] { database_->exec("PRAGMA wal_checkpoint( TRUNCATE )"); });
+  withRecovery([this] { database_->exec("PRAGMA wal_checkpoint( TRUNCATE )"); });
 }
 
 /// Shrinks a large store that is nearly empty by copying what is left, which is quick. Incremental
 /// vacuuming would take hours, since it gets slower the more pages are free. Returns false if the
 /// store isn't nearly empty, or if there is no space for the copy.
-bool LkDataCacheService::copyWhatIsLeft() {
+bool LkDataCacheService::tryFullVacuum() {
   constexpr int64_t kFewPages = 10000;  // 40 MB
   const int64_t free = numberOf("freelist_count");
   const int64_t used = numberOf("page_count") - free;
@@ -138,8 +138,8 @@ void LkDataCacheService::vacuum() {
   constexpr double kLongest = 1;  // seconds
   const Clock& clock = Universe::current().process().clock();
   const double end = clock.monotonic() + kLongest;
-  mending([&] {
-    if (copyWhatIsLeft()) return checkpoint();
+  withRecovery([&] {
+    if (tryFullVacuum()) return checkpoint();
     for (int64_t before = -1;;) {
       const int64_t freePages = numberOf("freelist_count");
       if (freePages == 0 || freePages == before || clock.monotonic() > end) return;

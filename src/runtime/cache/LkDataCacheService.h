@@ -52,10 +52,10 @@ class LkDataCacheService {
  private:
   void prepare();
   int64_t numberOf(std::string_view pragma);
-  bool copyWhatIsLeft();
+  bool tryFullVacuum();
   /// Calls `work`. If that finds the store damaged, empties the store and calls `work` again.
   template <class F>
-  auto mending(F work);
+  auto withRecovery(F work);
 
   std::string path_;
   std::string file_;

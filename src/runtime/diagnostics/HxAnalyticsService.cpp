@@ -25,7 +25,7 @@ class Client final : public ModuleState {
     feeds_.erase(found);
     feed->close();
   }
-  void keepFeed(std::string_view key, AnyBehavior feed) {
+  void addFeed(std::string_view key, AnyBehavior feed) {
     feeds_.insert_or_assign(std::string(key), std::move(feed));
   }
 
@@ -75,7 +75,7 @@ Running<void> storeAppStateDataB(std::string_view key, const AnyBehavior& value)
   Promise<void> first = storeAppStateData(key, value->valueNow());
   Behavior feed = value->relayB();
   feed->onDataB([key = std::string(key)](const Value& now) { store(key, now); });
-  Client::current().keepFeed(key, feed);
+  Client::current().addFeed(key, feed);
   return first;
 }
 

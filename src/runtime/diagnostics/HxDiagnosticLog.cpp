@@ -20,7 +20,7 @@ namespace {
 constexpr const char* kWorker = "HxDiagnosticLogImp";
 constexpr const char* kRequest = "HxDiagnosticLog_sendLogDataNow";
 constexpr const char* kThreadStatsRequest = "HxDiagnosticLog_sendThreadStatsNow";
-constexpr double kPatience = 8;  // seconds for values that are still to come
+constexpr double kTimeout = 8;  // seconds for values that are still to come
 constexpr double kProgressStep = 0.5;
 
 struct State final : ModuleState {
@@ -32,7 +32,7 @@ struct State final : ModuleState {
 
   Ref<HxWorkerThread> worker;
   std::set<std::string, std::less<>> enhancedRequests;
-  bool takesPart = false;
+  bool answersRequests = false;
 };
 
 State& state() { return Universe::current().state<State>(); }
@@ -78,8 +78,8 @@ void sendDiagnosticLogRequest() {
   LkSystemNotifications::broadcast(Universe::current().process(), kRequest);
 }
 
-void takePart() {
-  if (std::exchange(state().takesPart, true)) return;
+void answerRequests() {
+  if (std::exchange(state().answersRequests, true)) return;
   logDataRequestE()->onDataE([] {
     state()
         .client()
@@ -151,7 +151,7 @@ Promise<Value> processLogSectionP(const LogSection& section) {
     return PlainCopier().copy(body);
   };
   if (behaviors.empty() && promises.empty()) return Outcome::data(finish());
-  return HxTimer::afterDelayP(kPatience)->mapDataP(
+  return HxTimer::afterDelayP(kTimeout)->mapDataP(
       [finish = std::move(finish)]() mutable { return finish(); });
 }
 

@@ -92,7 +92,7 @@ inline HxDiagnosticLogRingBuffer makeRingBuffer(HxDiagnosticLogRingBuffer::Optio
 }
 
 /// Makes this thread answer requests for its statistics. Every worker calls this.
-void takePart();
+void answerRequests();
 
 }  // namespace HxDiagnosticLog
 

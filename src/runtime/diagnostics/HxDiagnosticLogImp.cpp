@@ -45,7 +45,7 @@ void addSection(std::string name, std::string id, double weight, Value body,
   collection.sections.insert_or_assign(std::move(id), std::move(section));
 }
 
-void noteThread(Table stats) {
+void addThread(Table stats) {
   auto escaped = [&](const char* field) { return LkStringUtils::escapeHtml(stats[field]); };
   std::string item = "<li><b>" + escaped("threadName") +
                      "</b>: GC size = " + escaped("currentSize") +
@@ -113,7 +113,7 @@ void HxDiagnosticLogImp::addTo(ModuleRegistry& registry) {
     onMessage(reportingInterval, [] { return kReportingInterval; });
     onMessage(generateHtmlReportP, generateHtmlReport);
     onMessageNoCancel(addSectionToLog, addSection);
-    onMessageNoCancel(HxDiagnosticLogImp::receiveThreadStats, noteThread);
+    onMessageNoCancel(HxDiagnosticLogImp::receiveThreadStats, addThread);
     HxDiagnosticLog::addLogSectionFunc(describePlatform);
   });
 }

@@ -22,7 +22,7 @@ class HxDiagnosticLogTest : public sim::Simulated {
 };
 
 TEST_F(HxDiagnosticLogTest, GathersSectionsOfAllThreadsIntoAPage) {
-  HxDiagnosticLog::takePart();
+  HxDiagnosticLog::answerRequests();
   HxDiagnosticLog::addLogSectionFunc([] {
     return LogSection{"<Uploads> \"now\"", "b\"x", 100,
                       Table{{10, "<script>"}, {"alpha", Table()}, {true, "left out"}}};

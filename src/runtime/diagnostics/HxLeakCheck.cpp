@@ -211,7 +211,7 @@ void dumpAllUniverses(const Table& options) {
   LkSystemNotifications::broadcast(universe.process(), kDumpNow, Values{universe.name(), options});
 }
 
-void takePart() {
+void answerRequests() {
   HxRequestDispatcher::onMessageNoCancel(debug_dumpUniverse, [](std::optional<Table> options) {
     dumpThisUniverseWithOptions(options.value_or(Table()));
   });

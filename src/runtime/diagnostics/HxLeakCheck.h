@@ -35,7 +35,7 @@ void dumpAllUniverses(const Table& options);
 
 /// Makes this thread answer requests for a dump, and the message `debug_dumpUniverse`. Every worker
 /// calls this.
-void takePart();
+void answerRequests();
 inline constexpr Ask<void(std::optional<Table> options)> debug_dumpUniverse{"debug_dumpUniverse"};
 
 }  // namespace talvo::HxLeakCheck

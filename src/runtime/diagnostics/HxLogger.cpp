@@ -79,7 +79,7 @@ class LoggerRegistry final : public ModuleState {
   }
 
   /// Returns whether this traceback is new, and remembers it.
-  bool meet(const std::string& traceback) { return seen_.insert(traceback).second; }
+  bool addIfNew(const std::string& traceback) { return seen_.insert(traceback).second; }
 
   void letGo() override { configured_.clear(); }
 
@@ -167,7 +167,7 @@ void HxLogger::write(Level level, Args values) noexcept {
       print(line);
     } else {
       const std::string traceback = HxDebugTraceback::traceback().toText({"HxLogger"});
-      if (action == "traceback" || LoggerRegistry::current().meet(traceback))
+      if (action == "traceback" || LoggerRegistry::current().addIfNew(traceback))
         print(line + "\n" + traceback);
     }
   });

@@ -23,7 +23,7 @@ class Workers {
     });
   }
 
-  std::shared_ptr<Worker> join(const std::string& id) {
+  std::shared_ptr<Worker> addClient(const std::string& id) {
     std::scoped_lock lock(mutex_);
     std::shared_ptr<Worker> worker = workerFor(id);
     ++worker->clients;
@@ -31,7 +31,7 @@ class Workers {
     return worker;
   }
 
-  void leave(Worker& worker) {
+  void removeClient(Worker& worker) {
     std::scoped_lock lock(mutex_);
     if (isOn(worker)) --worker.ownClients;
     if (--worker.clients == 0) worker.release();
@@ -53,7 +53,7 @@ class Workers {
 
  private:
   /// The workers of one id. The first one has the thread; the others wait until it has ended.
-  using Lives = std::deque<std::shared_ptr<Worker>>;
+  using WorkerQueue = std::deque<std::shared_ptr<Worker>>;
 
   /// Whether the calling thread is the worker's own.
   static bool isOn(const Worker& worker) { return Universe::current().name() == worker.id; }
@@ -65,11 +65,11 @@ class Workers {
     if (found != workers_.end() && !found->second.back()->isRetired) return found->second.back();
     auto worker = std::make_shared<Worker>(id);
     if (ending_.isTooLateToStart()) {
-      worker->giveUp();
+      worker->orphanRequests();
     } else if (found == workers_.end()) {
       start(worker);
       workers_[id] = {worker};
-      ending_.goOn();
+      ending_.advance();
     } else {
       found->second.push_back(worker);
     }
@@ -95,7 +95,7 @@ class Workers {
     ModuleRegistry::beginThread();
     Universe& universe = Universe::current();
     universe.addMessageHandler(Message::Kind::release, [this, worker](Message&) {
-      noteRelease(worker);
+      handleRelease(worker);
       endWhenDone(worker);
     });
     worker->open(universe.mailbox());
@@ -131,19 +131,19 @@ class Workers {
       if (worker->releases > 0) return;
       ending_.answered(*worker, Universe::current().messagesDelivered());
       if (ending_.mustEnd(*worker)) end(*worker);
-      ending_.goOn();
+      ending_.advance();
     });
   }
 
-  void noteRelease(const std::shared_ptr<Worker>& worker) {
+  void handleRelease(const std::shared_ptr<Worker>& worker) {
     {
       std::scoped_lock lock(mutex_);
       --worker->releases;
-      if (!ending_.beginTimeOf(*worker)) return;
+      if (!ending_.startTimeLimit(*worker)) return;
     }
-    HxTimer::afterDelayDo(ProcessEnding::kPatience, [this, worker] {
+    HxTimer::afterDelayDo(ProcessEnding::kTimeLimit, [this, worker] {
       std::scoped_lock lock(mutex_);
-      ending_.tellOfRest(*worker);
+      ending_.reportUnfinished(*worker);
       end(*worker);
     });
   }
@@ -152,12 +152,12 @@ class Workers {
   /// that is needed.
   void ended(const std::string& id) {
     std::scoped_lock lock(mutex_);
-    Lives& lives = workers_.at(id);
-    ending_.ended(*lives.front());
-    do lives.pop_front();
-    while (!lives.empty() && !startNext(lives.front()));
-    if (lives.empty()) workers_.erase(id);
-    ending_.goOn();
+    WorkerQueue& queue = workers_.at(id);
+    ending_.ended(*queue.front());
+    do queue.pop_front();
+    while (!queue.empty() && !startNext(queue.front()));
+    if (queue.empty()) workers_.erase(id);
+    ending_.advance();
   }
 
   bool startNext(const std::shared_ptr<Worker>& worker) {
@@ -166,13 +166,13 @@ class Workers {
     } catch (...) {
       process_.print("Worker " + worker->id + " can't start again: " + currentErrorMessage());
     }
-    worker->giveUp();
+    worker->orphanRequests();
     return false;
   }
 
   Process& process_;
   std::mutex mutex_;
-  std::map<std::string, Lives> workers_;
+  std::map<std::string, WorkerQueue> workers_;
   ProcessEnding ending_;
 };
 
@@ -181,11 +181,12 @@ Workers& workers() { return Universe::current().process().shared<Workers>(); }
 }  // namespace
 
 Ref<HxMessagingProcessor> HxMessagingProcessor::createForId(std::string_view id) {
-  return make<HxMessagingProcessor>(id == ":self:" ? nullptr : workers().join(std::string(id)));
+  return make<HxMessagingProcessor>(id == ":self:" ? nullptr
+                                                   : workers().addClient(std::string(id)));
 }
 
 HxMessagingProcessor::~HxMessagingProcessor() {
-  if (worker_) workers().leave(*worker_);
+  if (worker_) workers().removeClient(*worker_);
 }
 
 void HxMessagingProcessor::retire() {

@@ -26,10 +26,9 @@ class Turn final : public Closeable {
 
 }  // namespace
 
-HxRateLimiter::HxRateLimiter(HxQueueing::Order order, size_t maxConcurrent,
-                             Ref<HxRateLimiter> superior)
-    : maxConcurrent_(maxConcurrent), superior_(std::move(superior)), jobs_(order) {
-  if (superior_) superior_->inferior_ = this;
+HxRateLimiter::HxRateLimiter(HxQueueing::Order order, size_t maxConcurrent, Ref<HxRateLimiter> high)
+    : maxConcurrent_(maxConcurrent), high_(std::move(high)), jobs_(order) {
+  if (high_) high_->low_ = this;
 }
 
 Promise<Ref<Closeable>> HxRateLimiter::turnP() {
@@ -60,7 +59,7 @@ void HxRateLimiter::finishedTask(const void* task) {
 }
 
 void HxRateLimiter::run() {
-  if (superior_) return superior_->run();
+  if (high_) return high_->run();
   if (std::exchange(isRunning_, true)) return;
   Ref<HxRateLimiter> alive(this);
   while (std::optional<Job> job = nextJob()) Universe::guarded("a limited task", *job);
@@ -70,9 +69,9 @@ void HxRateLimiter::run() {
 std::optional<HxRateLimiter::Job> HxRateLimiter::nextJob() {
   if (slots_.size() >= maxConcurrent_) return std::nullopt;
   if (!jobs_.isEmpty()) return jobs_.pop();
-  Ref<HxRateLimiter> inferior = inferior_.lock();
-  bool isItsTurn = inferior && slots_.empty() && inferior->slots_.size() < maxConcurrent_;
-  return isItsTurn ? inferior->jobs_.pop() : std::nullopt;
+  Ref<HxRateLimiter> low = low_.lock();
+  bool isItsTurn = low && slots_.empty() && low->slots_.size() < maxConcurrent_;
+  return isItsTurn ? low->jobs_.pop() : std::nullopt;
 }
 
 namespace HxRateLimiters {

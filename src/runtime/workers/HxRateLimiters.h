@@ -21,7 +21,7 @@ namespace talvo {
 class HxRateLimiter final : public Object {
  public:
   /// Only called by the functions of HxRateLimiters, which create limiters.
-  HxRateLimiter(HxQueueing::Order order, size_t maxConcurrent, Ref<HxRateLimiter> superior);
+  HxRateLimiter(HxQueueing::Order order, size_t maxConcurrent, Ref<HxRateLimiter> high);
   std::string_view className() const noexcept override { return "HxRateLimiter"; }
 
   /// Queues `fn`, and calls it when a slot is free. If nobody needs the promise any more by then,
@@ -52,8 +52,8 @@ class HxRateLimiter final : public Object {
   std::optional<Job> nextJob();
 
   const size_t maxConcurrent_;
-  const Ref<HxRateLimiter> superior_;  // only in `low` of a pair: its `high`
-  Weak<HxRateLimiter> inferior_;       // only in `high` of a pair: its `low`
+  const Ref<HxRateLimiter> high_;  // only in `low` of a pair: its `high`
+  Weak<HxRateLimiter> low_;        // only in `high` of a pair: its `low`
   HxQueueing::Queue<Job> jobs_;
   std::map<const void*, HxTimer::Alarm> slots_;  // by task; the alarm frees the slot
   bool isRunning_ = false;

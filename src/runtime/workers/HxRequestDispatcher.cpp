@@ -140,7 +140,7 @@ class Dispatcher final : public ModuleState {
   void dispatch(Message&& message) {
     Task task(std::move(message));
     Values values = task.message.values.values();
-    note("receiving request", task, values);
+    logEvent("receiving request", task, values);
     auto found = handlers_.find(task.name());
     if (found == handlers_.end()) {
       answerUnknown(task, values);
@@ -157,8 +157,8 @@ class Dispatcher final : public ModuleState {
   }
 
   /// Writes an event to the log, with the first values unless they are secret.
-  void note(std::string_view event, const Task& task, Args values = {},
-            Log::Level level = Log::Level::DEBUG) {
+  void logEvent(std::string_view event, const Task& task, Args values = {},
+                Log::Level level = Log::Level::DEBUG) {
     if (level < log_.level()) return;
     const std::string line = std::string(event) + "\n  messageId = %s";
     if (values.empty() || task.message.secret) return log_.log(level, line, task.name());
@@ -170,7 +170,7 @@ class Dispatcher final : public ModuleState {
       task.send(Message::Status::done, "", Value(true));
       return;
     }
-    note("No message handler defined for request", task, values, Log::Level::ERROR);
+    logEvent("No message handler defined for request", task, values, Log::Level::ERROR);
     task.send(Message::Status::done, "error",
               Value("No message handler defined for message: " + std::string(task.name())));
   }
@@ -205,9 +205,9 @@ class Dispatcher final : public ModuleState {
     } else if (answer.promise) {
       answerWithPromise(Task::keep(std::move(task)), answer.promise);
     } else {
-      note(answer.outcome.isData() ? "sending completed request results"
-                                   : "sending completed request results WITH ERROR",
-           task, answer.outcome.values());
+      logEvent(answer.outcome.isData() ? "sending completed request results"
+                                       : "sending completed request results WITH ERROR",
+               task, answer.outcome.values());
       finish(task, answer.outcome);
     }
   }
@@ -218,7 +218,7 @@ class Dispatcher final : public ModuleState {
 
   void answerWithPromise(const std::shared_ptr<const Task>& task, const AnyPromise& promise) {
     auto action = promise->whenResolvedDo([this, task](const Outcome& outcome) {
-      note("sending promise result", *task, outcome.statusAndValues());
+      logEvent("sending promise result", *task, outcome.statusAndValues());
       finish(*task, outcome);
       pending_.erase(task->message.request.get());
       closeDeferred();
@@ -233,8 +233,8 @@ class Dispatcher final : public ModuleState {
     // Added before listening: if the node ends meanwhile, the listener below removes this again.
     pending_[key] = {task, {}, node, {}};
     auto update = [this, task](std::string_view selector, Args values) {
-      note(selector == "data" ? "sending event node update" : "sending event node ERROR", *task,
-           values);
+      logEvent(selector == "data" ? "sending event node update" : "sending event node ERROR", *task,
+               values);
       if (!task->send(Message::Status::update, selector, values))
         cancel(task->message.request.get());
       closeDeferred();
@@ -250,7 +250,7 @@ class Dispatcher final : public ModuleState {
     sinks.push_back(node->onDataE([update](Args values) { update("data", values); }));
     sinks.push_back(node->onErrorE([update](Value message) { update("error", message); }));
     sinks.push_back(node->onDoneE([this, task] {
-      note("sending event node CLOSED", *task);
+      logEvent("sending event node CLOSED", *task);
       task->send(Message::Status::done, "", {});
       pending_.erase(task->message.request.get());
       closeDeferred();

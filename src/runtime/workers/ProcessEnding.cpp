@@ -15,15 +15,15 @@ void ProcessEnding::ended(const Worker& worker) {
 
 void ProcessEnding::begin() {
   hasBegun_ = true;
-  goOn();
+  advance();
 }
 
 void ProcessEnding::whenAllHaveEnded(std::function<void()> action) {
   whenAllHaveEnded_.push_back(std::move(action));
-  goOn();
+  advance();
 }
 
-void ProcessEnding::goOn() {
+void ProcessEnding::advance() {
   if (!hasBegun_) return;
   if (running_.empty()) {
     for (auto& action : std::exchange(whenAllHaveEnded_, {})) action();
@@ -59,14 +59,14 @@ void ProcessEnding::answered(const Worker& worker, uint64_t messages) {
   running.isAsked = false;
 }
 
-bool ProcessEnding::beginTimeOf(const Worker& worker) {
+bool ProcessEnding::startTimeLimit(const Worker& worker) {
   return hasBegun_ && !std::exchange(find(worker).isTimed, true);
 }
 
-void ProcessEnding::tellOfRest(const Worker& worker) {
+void ProcessEnding::reportUnfinished(const Worker& worker) {
   if (process_.debug())
     process_.print("Worker " + worker.id + " ends with the process, before it is done");
-  else if (!std::exchange(hasToldOfRest_, true))
+  else if (!std::exchange(hasReported_, true))
     process_.print("The program ends, though not all of its work is done");
 }
 

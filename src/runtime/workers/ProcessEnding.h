@@ -26,7 +26,7 @@ class ProcessEnding {
   /// Called when the process begins to end.
   void begin();
   /// Decides what to do next. Called when a worker has started, ended or answered.
-  void goOn();
+  void advance();
 
   /// Returns whether new workers aren't allowed to start any more.
   bool isTooLateToStart() const noexcept { return isTooLateToStart_; }
@@ -40,12 +40,12 @@ class ProcessEnding {
   bool mustEnd(const Worker& worker) { return find(worker).mustEnd; }
 
   /// How many seconds a worker has to finish when the process is ending.
-  static constexpr double kPatience = 5;
+  static constexpr double kTimeLimit = 5;
   /// Starts the worker's time limit if the process is ending. Returns false if it isn't, or if the
   /// time limit has started before.
-  bool beginTimeOf(const Worker& worker);
+  bool startTimeLimit(const Worker& worker);
   /// Reports on the console that the worker ends before it is done.
-  void tellOfRest(const Worker& worker);
+  void reportUnfinished(const Worker& worker);
 
  private:
   struct Running {
@@ -69,7 +69,7 @@ class ProcessEnding {
   unsigned questionsLeft_ = kQuestions;
   bool hasBegun_ = false;
   bool isTooLateToStart_ = false;
-  bool hasToldOfRest_ = false;
+  bool hasReported_ = false;
 };
 
 }  // namespace talvo

@@ -25,7 +25,7 @@ void Worker::open(std::shared_ptr<Mailbox> mailbox) {
   mailbox_.store(kept_.get(), std::memory_order_release);
 }
 
-void Worker::giveUp() {
+void Worker::orphanRequests() {
   auto closed = std::make_shared<Mailbox>([] {});
   closed->close();
   open(std::move(closed));

@@ -15,7 +15,7 @@ class Worker {
   /// Called when the thread has started. Delivers the messages that have been waiting for it.
   void open(std::shared_ptr<Mailbox> mailbox);
   /// Called if no thread will be started. All requests are answered as orphaned.
-  void giveUp();
+  void orphanRequests();
   /// Returns whether a waiting request needs a thread, even if all clients have left. Canceled
   /// "_notifyWhenReady" requests don't count: every new handle sends one, and ending threads create
   /// and drop handles.

@@ -13,7 +13,7 @@ namespace {
 /// Removes a number, and the character `end` after it, from the beginning of the text. Returns
 /// false if they aren't there.
 template <class T>
-bool take(std::string_view& text, T& number, char end = 0) {
+bool readNumber(std::string_view& text, T& number, char end = 0) {
   auto [rest, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (error != std::errc() || text[0] == '-') return false;
   text.remove_prefix(rest - text.data());
@@ -37,7 +37,8 @@ class Reader {
   bool readInstruction(std::string_view text) {
     int64_t hash;
     int base, offset;
-    if (!take(text, hash, ':') || !take(text, base, '+') || !take(text, offset)) return false;
+    if (!readNumber(text, hash, ':') || !readNumber(text, base, '+') || !readNumber(text, offset))
+      return false;
     results.instructions[offset][hash].insert(base);
     return true;
   }
@@ -46,7 +47,7 @@ class Reader {
     const size_t end = text.find_first_of(":#");
     int line;
     std::string_view number = end == text.npos ? "" : text.substr(end + 1);
-    if (number.empty() || text[end] == '#' || !take(number, line)) {
+    if (number.empty() || text[end] == '#' || !readNumber(number, line)) {
       file_.clear();
       return;
     }

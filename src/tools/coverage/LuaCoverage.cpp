@@ -26,7 +26,7 @@ std::optional<std::string> fileOf(const std::string& chunk) {
   auto isPlain = [](unsigned char c) { return c < 128 && std::isalnum(c); };
   if (chunk.find('\n') != chunk.npos) return std::nullopt;
   if (std::ranges::all_of(chunk, isPlain)) return chunk + ".lua";
-  if (!CompiledScript::isModuleFile(chunk)) return std::nullopt;
+  if (!CompiledScript::isSourceFile(chunk)) return std::nullopt;
   return chunk.substr(chunk.rfind('/') + 1);
 }
 

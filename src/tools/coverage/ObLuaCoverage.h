@@ -21,7 +21,7 @@ class ObLuaCoverage final : public ModuleState, public ScriptWatcher {
     return Universe::current().state<ObLuaCoverage>().results_;
   }
 
-  void reachLine(lua_State* lua, lua_Debug* event) override;
+  void onLine(lua_State* lua, lua_Debug* event) override;
 
  private:
   CoverageResults results_;

@@ -7,7 +7,7 @@ namespace talvo {
 std::optional<CoveredFile> PartitionCoverage(std::string_view path) {
   auto holds = [path](std::string_view text) { return path.find(text) != path.npos; };
   const std::string_view name = path.substr(path.rfind('/') + 1);
-  const bool isModule = CompiledScript::isModuleFile(name);
+  const bool isModule = CompiledScript::isSourceFile(name);
   // Generated files that only define names, such as QbViewXProperties.lua.
   const size_t view = path.find("/QbView");
   const bool isProperties = isModule && view != path.npos && path.rfind("Properties.") > view + 7 &&

@@ -16,7 +16,8 @@ namespace talvo {
 
 namespace {
 
-constexpr std::chrono::seconds kPatience{5};  // how long threads wait for the first breakpoints
+/// How long threads wait for the first breakpoints.
+constexpr std::chrono::seconds kBreakpointTimeout{5};
 
 Log& log() { return LkLogging::log("NyDebugBottleneck"); }
 
@@ -152,7 +153,7 @@ std::string NyDebugBottleneck::answer(const std::string& path, const Value& argu
   const bool hasFormat = point != path.npos && point > 0;
   Table answer;
   try {
-    answer = carryOut(hasFormat ? path.substr(0, point) : path, arguments);
+    answer = execute(hasFormat ? path.substr(0, point) : path, arguments);
   } catch (const Error& error) {
     answer = errorRecord(error.message());
   }
@@ -160,7 +161,7 @@ std::string NyDebugBottleneck::answer(const std::string& path, const Value& argu
   return encode(answer, hasFormat ? path.substr(point + 1) : "lua");
 }
 
-void NyDebugBottleneck::goOnAlone() {
+void NyDebugBottleneck::continueWithoutBreakpoints() {
   if (!installBreakpoints(Table()).isData()) return;
   log().warn("Error trying to contact Ostrel.");
   log().debug("Initializing blank breakpoints since Ostrel is unavailable.");
@@ -170,7 +171,8 @@ std::vector<Breakpoint> NyDebugBottleneck::addThread(std::shared_ptr<DebuggedThr
   log().debug("Sending setup messages to thread %d (%s)", thread->id, thread->name);
   std::unique_lock lock(mutex_);
   threads_.push_back(std::move(thread));
-  areInstalled_.wait_until(lock, begin_ + kPatience, [this] { return breakpoints_ || hasEnded_; });
+  areInstalled_.wait_until(lock, begin_ + kBreakpointTimeout,
+                           [this] { return breakpoints_ || hasEnded_; });
   return breakpoints_.value_or(std::vector<Breakpoint>());
 }
 
@@ -183,13 +185,13 @@ void NyDebugBottleneck::removeThread(const DebuggedThread& thread) {
 void NyDebugBottleneck::addHalted(std::shared_ptr<DebuggedThread> thread) {
   std::unique_lock lock(mutex_);
   std::erase(pausing_, thread);
-  if (hasEnded_) return thread->send(&NyDebugLoop::goOn);
+  if (hasEnded_) return thread->send(&NyDebugLoop::resume);
   halted_.push_back(thread);
   const auto url = url_;
   lock.unlock();
   if (!url || fetch_(*url + "openDebugger?port=" + port_) != "continue") return;
   lock.lock();
-  if (std::erase(halted_, thread) > 0) thread->send(&NyDebugLoop::goOn);
+  if (std::erase(halted_, thread) > 0) thread->send(&NyDebugLoop::resume);
 }
 
 void NyDebugBottleneck::removeHalted(const std::shared_ptr<DebuggedThread>& thread) {
@@ -197,11 +199,11 @@ void NyDebugBottleneck::removeHalted(const std::shared_ptr<DebuggedThread>& thre
   std::erase(halted_, thread);
 }
 
-void NyDebugBottleneck::letAllGo() {
+void NyDebugBottleneck::shutDown() {
   std::scoped_lock lock(mutex_);
   hasEnded_ = true;
   areInstalled_.notify_all();
-  for (auto& thread : std::exchange(halted_, {})) thread->send(&NyDebugLoop::goOn);
+  for (auto& thread : std::exchange(halted_, {})) thread->send(&NyDebugLoop::resume);
 }
 
 Outcome NyDebugBottleneck::installBreakpoints(const Value& list) {

@@ -55,7 +55,7 @@ class NyDebugBottleneck {
   /// Returns std::nullopt if the script's own text is to be used.
   std::optional<std::string> replacementOf(const std::string& chunkName);
   /// Called when the app ends. Lets all halted threads continue, and those that halt later.
-  void letAllGo();
+  void shutDown();
   bool hasEnded() const { return hasEnded_; }
 
   // Called on the hub's thread only.
@@ -70,7 +70,7 @@ class NyDebugBottleneck {
   std::optional<std::string> answer(std::string_view command);
   /// Called when the debugger that gives the commands can't be reached. Threads that wait for its
   /// breakpoints then continue without any.
-  void goOnAlone();
+  void continueWithoutBreakpoints();
 
   /// Returns the URL of a debugger on this machine. Without arguments, it has the usual port and
   /// path.
@@ -82,7 +82,7 @@ class NyDebugBottleneck {
   static const Command* find(std::string_view path);
 
   std::string answer(const std::string& path, const Value& arguments, const Value& requestId);
-  Table carryOut(const std::string& path, const Value& arguments);
+  Table execute(const std::string& path, const Value& arguments);
   Threads threads();
   /// Returns the halted thread that the arguments name, or else the one that halted first. Returns
   /// null if no thread is halted.
@@ -99,8 +99,8 @@ class NyDebugBottleneck {
   Outcome inspect(const std::string& command, const Table& arguments);
   Outcome listThreads(const Table& arguments);
   Outcome pause(const Table& arguments);
-  Outcome goOn(const Table& arguments);
-  Outcome goOnAll(const Table& arguments);
+  Outcome resume(const Table& arguments);
+  Outcome resumeAll(const Table& arguments);
   Outcome toggleBreakOnThrow(const Table& arguments);
   Outcome toggleBreakOnHalt(const Table& arguments);
   Outcome takeProfilingSample(const Table& arguments);

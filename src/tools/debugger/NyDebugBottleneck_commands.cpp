@@ -14,7 +14,7 @@ namespace talvo {
 namespace {
 
 // How many seconds the hub waits for an answer: from one thread, and from all threads together.
-constexpr double kPatience = 5;
+constexpr double kTimeout = 5;
 constexpr double kPatienceWithAll = 1.5;
 
 struct Expected {
@@ -45,19 +45,19 @@ bool isIn(const auto& threads, const auto& thread) {
   return std::ranges::find(threads, thread) != threads.end();
 }
 
-Outcome notHalted(const std::string& deed, const Table& arguments) {
+Outcome notHalted(const std::string& action, const Table& arguments) {
   return Outcome::error(
-      formatText("Can't %s.  Thread %d is not currently halted.", deed, arguments["thread"]),
+      formatText("Can't %s.  Thread %d is not currently halted.", action, arguments["thread"]),
       "nothalted");
 }
 
-/// Returns the errand that lets a thread continue as the argument `step` says.
-Errand<NyDebugLoop> wayOn(const Value& step) {
+/// Returns the task that lets a thread continue as the argument `step` says.
+Task<NyDebugLoop> resumeTask(const Value& step) {
   using Step = NyDebugLoop::Step;
-  if (step.isAbsent() || step == "Run") return &NyDebugLoop::goOn;
+  if (step.isAbsent() || step == "Run") return &NyDebugLoop::resume;
   for (auto [name, kind] :
        {std::pair("Into", Step::into), std::pair("Over", Step::over), std::pair("Out", Step::out)})
-    if (step == name) return [kind](NyDebugLoop& loop) { loop.take(kind); };
+    if (step == name) return [kind](NyDebugLoop& loop) { loop.resumeFor(kind); };
   throw Error("There is no step " + step.toText() + "; there are Into, Over and Out");
 }
 
@@ -65,7 +65,7 @@ Errand<NyDebugLoop> wayOn(const Value& step) {
 
 struct NyDebugBottleneck::Command {
   std::vector<Expected> parameters;
-  std::function<Outcome(NyDebugBottleneck&, const Table& arguments)> carryOut;
+  std::function<Outcome(NyDebugBottleneck&, const Table& arguments)> execute;
   /// The `message` of the answer. If empty, it is the command's name.
   std::string message = {};
 
@@ -106,8 +106,8 @@ const NyDebugBottleneck::Command* NyDebugBottleneck::find(std::string_view path)
       {"/runLua", inspecting("runLua", {kCode, kLevel})},
       {"/listThreads", {{}, &Hub::listThreads}},
       {"/pause", {{}, &Hub::pause}},
-      {"/continue", {{kThread}, &Hub::goOn}},
-      {"/continueAll", {{kThread}, &Hub::goOnAll, "continue"}},
+      {"/continue", {{kThread}, &Hub::resume}},
+      {"/continueAll", {{kThread}, &Hub::resumeAll, "continue"}},
       {"/toggleBreakOnThrow", {{}, &Hub::toggleBreakOnThrow}},
       {"/toggleBreakOnHalt", {{}, &Hub::toggleBreakOnHalt}},
       {"/takeProfilingSample", {{}, &Hub::takeProfilingSample}},
@@ -127,7 +127,7 @@ const NyDebugBottleneck::Command* NyDebugBottleneck::find(std::string_view path)
   return found == commands.end() ? nullptr : &found->second;
 }
 
-Table NyDebugBottleneck::carryOut(const std::string& path, const Value& arguments) {
+Table NyDebugBottleneck::execute(const std::string& path, const Value& arguments) {
   const std::string name = path.substr(std::min<size_t>(path.size(), 1));
   std::string message = name;
   Outcome outcome = Outcome::error("Command '" + path + "' not understood");
@@ -141,7 +141,7 @@ Table NyDebugBottleneck::carryOut(const std::string& path, const Value& argument
       outcome = Outcome::data(setCodeLoading(arguments) ? "ok" : "malformed request");
     } else if (const Command* command = find(path)) {
       outcome = command->check(arguments.tableOrEmpty(), name);
-      if (outcome.isData()) outcome = command->carryOut(*this, outcome[0].table());
+      if (outcome.isData()) outcome = command->execute(*this, outcome[0].table());
       if (!command->message.empty()) message = command->message;
     }
   }
@@ -157,7 +157,7 @@ Outcome NyDebugBottleneck::inspect(const std::string& command, const Table& argu
       waitFor(thread->ask([=, parameters = PlainValues(Value(arguments))](NyDebugLoop& loop) {
         return loop.inspect(command, parameters);
       }),
-              kPatience);
+              kTimeout);
   if (answer) return Outcome(answer->name(), answer->values());
   log().warn("Timed out receiving from resultQueue.");
   return Outcome::error("Timeout awaiting response");
@@ -197,22 +197,22 @@ Outcome NyDebugBottleneck::pause(const Table&) {
   return Outcome::data(count);
 }
 
-Outcome NyDebugBottleneck::goOn(const Table& arguments) {
+Outcome NyDebugBottleneck::resume(const Table& arguments) {
   std::shared_ptr<DebuggedThread> thread = haltedThread(arguments);
   if (!thread) return notHalted("continue", arguments);
-  const auto errand = wayOn(arguments["step"]);
+  const auto task = resumeTask(arguments["step"]);
   std::scoped_lock lock(mutex_);
   std::erase(halted_, thread);
-  thread->send(errand);
+  thread->send(task);
   return Outcome::data("ok");
 }
 
-Outcome NyDebugBottleneck::goOnAll(const Table& arguments) {
+Outcome NyDebugBottleneck::resumeAll(const Table& arguments) {
   std::scoped_lock lock(mutex_);
   if (halted_.empty() && pausing_.empty()) return notHalted("continue", arguments);
-  const auto errand = wayOn(arguments["step"]);
-  for (auto& thread : std::exchange(halted_, {})) thread->send(errand);
-  for (auto& thread : std::exchange(pausing_, {})) thread->send(&NyDebugLoop::goOn);
+  const auto task = resumeTask(arguments["step"]);
+  for (auto& thread : std::exchange(halted_, {})) thread->send(task);
+  for (auto& thread : std::exchange(pausing_, {})) thread->send(&NyDebugLoop::resume);
   return Outcome::data("ok");
 }
 
@@ -296,7 +296,7 @@ Outcome NyDebugBottleneck::runMainThreadCode(const Table& arguments) {
     return Outcome::error(
         formatText("Universe %s not found!", name.isAbsent() ? "(unspecified)" : name));
   const Value& timeout = arguments["timeout"];
-  const Value seconds = timeout.isAbsent() ? kPatience : numberOf(timeout);
+  const Value seconds = timeout.isAbsent() ? kTimeout : numberOf(timeout);
   if (!seconds.isNumber() || !(seconds.number() > 0))
     return Outcome::error(formatText("Timeout must be positive: %s", timeout));
 

@@ -11,7 +11,7 @@ namespace talvo {
 
 namespace {
 
-constexpr std::string_view kErrand = "NyDebugLoop";
+constexpr std::string_view kTask = "NyDebugLoop";
 constexpr double kPause = 0.3;  // seconds until a halted thread checks again whether to end
 
 Log& log() { return LkLogging::log("NyDebugLoop"); }
@@ -73,9 +73,9 @@ DebuggedThread::DebuggedThread(unsigned id, Universe& universe)
       readStack(universe.process().use<Threads>().stackReader()),
       mailbox_(universe.mailbox()) {}
 
-void DebuggedThread::send(Errand<NyDebugLoop> errand) {
-  errands_.enqueue(std::move(errand));
-  mailbox_->post(Message(Message::Kind::notification, PlainValues::named(kErrand)), true);
+void DebuggedThread::send(Task<NyDebugLoop> task) {
+  tasks_.enqueue(std::move(task));
+  mailbox_->post(Message(Message::Kind::notification, PlainValues::named(kTask)), true);
 }
 
 void NyDebugLoop::begin(NyDebugBottleneck& hub, unsigned id) {
@@ -83,7 +83,7 @@ void NyDebugLoop::begin(NyDebugBottleneck& hub, unsigned id) {
   thread_ = std::make_shared<DebuggedThread>(id, universe);
   hub_ = &hub;
   universe.addMessageHandler(Message::Kind::notification, [this](const Message& message) {
-    if (message.name() == kErrand) runErrands();
+    if (message.name() == kTask) runTasks();
   });
   universe.addTerminateHandler([this] { end(); });
   log().debug("ObDebugger init'd for thread %d", id);
@@ -96,11 +96,11 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
   engine_ = &engine;
   inspector_.emplace(engine);
   engine.addWatcher(*this);
-  showLines();
+  updateLineHook();
   // Lets the debugger stop a developer's code that never ends. On the main thread, a person can do
   // that.
   if (thread_->id != 0)
-    engine.stopWhen([this] { return hub_->hasEnded() || (errandDue_ && now() > *errandDue_); });
+    engine.stopWhen([this] { return hub_->hasEnded() || (taskDue_ && now() > *taskDue_); });
 }
 
 void NyDebugLoop::end() {
@@ -108,14 +108,14 @@ void NyDebugLoop::end() {
   log().debug("Requesting termination: %d", thread->id);
   hub_->removeThread(*thread);
   log().debug("Termination accepted: %d", thread->id);
-  thread->errands_.close();
+  thread->tasks_.close();
   log().debug("Thread terminating: %d", thread->id);
 }
 
-void NyDebugLoop::runErrands(lua_State* script) {
+void NyDebugLoop::runTasks(lua_State* script) {
   if (!thread_ || isHalted_) return;
   int count = 0;
-  for (; auto errand = thread_->errands_.dequeue(0); count++) run(*errand);
+  for (; auto task = thread_->tasks_.dequeue(0); count++) run(*task);
   if (count > 0) log().debug("Processed %d messages.", count);
   if (std::exchange(willPause_, false)) halt("pause", script);
 }
@@ -133,10 +133,10 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
   run([&](auto&) { lookAround(script); });
   hub_->addHalted(thread_);
   while (isHalted_) {
-    if (auto errand = thread_->errands_.dequeue(kPause)) {
-      run(*errand);
+    if (auto task = thread_->tasks_.dequeue(kPause)) {
+      run(*task);
     } else if (thread_->id == 0 && isStopped()) {
-      goOn();
+      resume();
     }
   }
   constexpr const char* kSteps[] = {"Into", "Over", "Out"};
@@ -147,15 +147,15 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
   if (!inspector_) return;
   run([](NyDebugLoop& self) {
     self.inspector_->letGo();
-    self.showLines();
+    self.updateLineHook();
   });
 }
 
-void NyDebugLoop::run(const Errand<NyDebugLoop>& errand) noexcept {
+void NyDebugLoop::run(const Task<NyDebugLoop>& task) noexcept {
   constexpr double kLongest = 60;
-  const auto before = std::exchange(errandDue_, now() + kLongest);
-  Universe::guarded("the debugger", [&] { errand(*this); });
-  errandDue_ = before;
+  const auto before = std::exchange(taskDue_, now() + kLongest);
+  Universe::guarded("the debugger", [&] { task(*this); });
+  taskDue_ = before;
 }
 
 void NyDebugLoop::haltAtError(std::string_view message, lua_State* script) noexcept {
@@ -166,7 +166,7 @@ void NyDebugLoop::haltAtError(std::string_view message, lua_State* script) noexc
   halt(message, script);
 }
 
-void NyDebugLoop::noteFailure(lua_State* lua, std::string_view message) {
+void NyDebugLoop::onFailure(lua_State* lua, std::string_view message) {
   if (thread_ && hub_->breakOnThrow) haltAtError(message, lua);
 }
 
@@ -246,11 +246,11 @@ Value NyDebugLoop::answer(const std::string& command, const Table& parameters) {
 
 void NyDebugLoop::setBreakpoints(std::vector<Breakpoint> breakpoints) {
   breakpoints_ = std::move(breakpoints);
-  showLines();
+  updateLineHook();
 }
 
-void NyDebugLoop::showLines() {
-  if (engine_) engine_->showLines(*this, !breakpoints_.empty() || step_);
+void NyDebugLoop::updateLineHook() {
+  if (engine_) engine_->setLineHook(*this, !breakpoints_.empty() || step_);
 }
 
 int NyDebugLoop::setClearBreakpoint(bool isSet, const Breakpoint& breakpoint) {
@@ -277,7 +277,7 @@ bool NyDebugLoop::endsStep(lua_State* lua, lua_Debug* line) const {
          !lua_getstack(lua, *step_ == Step::out ? levels_ - 1 : levels_, &deeper);
 }
 
-void NyDebugLoop::reachLine(lua_State* lua, lua_Debug* line) {
+void NyDebugLoop::onLine(lua_State* lua, lua_Debug* line) {
   if (isHalted_ || !thread_) return;
   const bool isStep = endsStep(lua, line);
   auto isHere = [&](const Breakpoint& breakpoint) {

@@ -40,9 +40,9 @@ class DebuggedThread {
   const std::string name;
   const std::function<std::string()> readStack;  ///< see Threads::stackReader
 
-  /// Makes the thread run the errand: between two messages, soon if it is running a script, or at
+  /// Makes the thread run the task: between two messages, soon if it is running a script, or at
   /// once if it is halted.
-  void send(Errand<NyDebugLoop> errand);
+  void send(Task<NyDebugLoop> task);
   /// Makes the thread call `work`, as `send` does, and returns a future for the result. If the
   /// thread ends first, the future throws an exception; `waitFor` handles that.
   template <class F>
@@ -55,7 +55,7 @@ class DebuggedThread {
 
  private:
   friend class NyDebugLoop;
-  TransitQueue<Errand<NyDebugLoop>> errands_;
+  TransitQueue<Task<NyDebugLoop>> tasks_;
   const std::shared_ptr<Mailbox> mailbox_;
 };
 
@@ -77,15 +77,15 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
   /// Returns the frames of a stack as commands do: innermost first, without those of the debugger.
   static Table framesOf(const Traceback& stack);
 
-  // Called by the hub's errands.
+  // Called by the hub's tasks.
 
   void pause() noexcept { willPause_ = !isHalted_; }
-  void goOn() noexcept { willPause_ = isHalted_ = false; }
+  void resume() noexcept { willPause_ = isHalted_ = false; }
   /// Where a script halts again if it continues for one step only: before the next line in any
   /// function (`into`), in the same function or its callers (`over`), or in its callers (`out`).
   enum class Step : uint8_t { into, over, out };
-  void take(Step step) noexcept {
-    goOn();
+  void resumeFor(Step step) noexcept {
+    resume();
     step_ = step;
   }
   /// Returns the answer to a command about the halted thread, such as "stack".
@@ -99,15 +99,15 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
   void letGo() override { frames_ = {}; }
 
  private:
-  void look(lua_State* lua) override { runErrands(lua); }
-  void reachLine(lua_State* lua, lua_Debug* line) override;
-  void noteFailure(lua_State* lua, std::string_view message) override;
+  void onTick(lua_State* lua) override { runTasks(lua); }
+  void onLine(lua_State* lua, lua_Debug* line) override;
+  void onFailure(lua_State* lua, std::string_view message) override;
   void load(const std::string& name, std::string& text) override;
 
-  void showLines();
+  void updateLineHook();
   bool endsStep(lua_State* lua, lua_Debug* line) const;
-  void runErrands(lua_State* script = nullptr);
-  void run(const Errand<NyDebugLoop>& errand) noexcept;
+  void runTasks(lua_State* script = nullptr);
+  void run(const Task<NyDebugLoop>& task) noexcept;
   void end();
   bool isStopped() const { return engine_ && engine_->isStopped(); }
   void lookAround(lua_State* script);
@@ -122,7 +122,7 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
 
   bool willPause_ = false;
   bool isRunningCode_ = false;
-  std::optional<double> errandDue_;             // when a developer's code is stopped
+  std::optional<double> taskDue_;               // when a developer's code is stopped
   std::pair<uint64_t, std::string> lastError_;  // the number of messages before it, and its text
 
   bool isHalted_ = false;

@@ -18,55 +18,55 @@ template <class T>
 class TransitQueue {
  public:
   /// Adds an element to the queue, or drops it if the queue is closed.
-  void enqueue(T thing) {
+  void enqueue(T element) {
     std::scoped_lock lock(mutex_);
     if (isClosed_) return;
-    things_.push_back(std::move(thing));
-    hasCome_.notify_one();
+    elements_.push_back(std::move(element));
+    arrived_.notify_one();
   }
 
   /// Waits until the queue has anything, and takes out the oldest.
   T dequeue() {
     std::unique_lock lock(mutex_);
-    hasCome_.wait(lock, [this] { return !things_.empty(); });
-    return take();
+    arrived_.wait(lock, [this] { return !elements_.empty(); });
+    return popFront();
   }
   /// Waits at most this many seconds until the queue has anything, and takes out the oldest.
   /// Returns std::nullopt if nothing has come.
   std::optional<T> dequeue(double seconds) {
     std::unique_lock lock(mutex_);
-    if (!hasCome_.wait_for(lock, std::chrono::duration<double>(seconds),
-                           [this] { return !things_.empty(); }))
+    if (!arrived_.wait_for(lock, std::chrono::duration<double>(seconds),
+                           [this] { return !elements_.empty(); }))
       return std::nullopt;
-    return take();
+    return popFront();
   }
 
   /// Drops everything in the queue, and all that is added later.
   void close() {
     std::unique_lock lock(mutex_);
     isClosed_ = true;
-    auto dropped = std::exchange(things_, {});
+    auto dropped = std::exchange(elements_, {});
     lock.unlock();
   }
 
  private:
-  T take() {
-    T thing = std::move(things_.front());
-    things_.pop_front();
-    return thing;
+  T popFront() {
+    T element = std::move(elements_.front());
+    elements_.pop_front();
+    return element;
   }
 
   std::mutex mutex_;
-  std::condition_variable hasCome_;
-  std::deque<T> things_;
+  std::condition_variable arrived_;
+  std::deque<T> elements_;
   bool isClosed_ = false;
 };
 
 /// A function that one thread makes another run. It may only contain values that threads can share.
 template <class Owner>
-using Errand = std::function<void(Owner&)>;
+using Task = std::function<void(Owner&)>;
 
-/// Waits for the result of an errand. Returns std::nullopt if it doesn't come within this time, or
+/// Waits for the result of a task. Returns std::nullopt if it doesn't come within this time, or
 /// can't come because the thread has ended.
 template <class T>
 std::optional<T> waitFor(std::future<T> answer, double seconds) {

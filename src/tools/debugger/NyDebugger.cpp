@@ -30,7 +30,7 @@ bool isEqual(std::string_view a, std::string_view b) {
 }
 
 constexpr const char* kHeader = "Authorization";
-constexpr double kPatience = 2;    // seconds to wait for a debugger's answer
+constexpr double kTimeout = 2;     // seconds to wait for a debugger's answer
 constexpr size_t kMost = 1 << 24;  // maximum size of its answers, in bytes
 constexpr double kPause = 1;       // seconds before it is asked for a command again
 
@@ -77,7 +77,7 @@ NyDebugger::NyDebugger(Process& process, const Table& settings)
            server_ ? std::to_string(server_->port()) : "none") {
   own_.provide(share<Files>(process));
   own_.provide(share<StandardFolders>(process));
-  keepToken();
+  writeTokenFile();
   hub_.breakOnThrow = settings["breakOnThrow"].isTrue();
   std::optional<std::string> url;
   if (settings["ostrelUrl"].isText()) url = settings["ostrelUrl"].text();
@@ -86,9 +86,9 @@ NyDebugger::NyDebugger(Process& process, const Table& settings)
   process.setDebugger(this);
   process.modules().onThreadStart(
       [this] { Universe::current().state<NyDebugLoop>().begin(hub_, threadCount_++); });
-  process.shared<ScriptWatchers>().join.push_back(
+  process.shared<ScriptWatchers>().onNewEngine.push_back(
       [](ScriptEngine& engine) { Universe::current().state<NyDebugLoop>().watch(engine); });
-  process.whenEnding([this] { hub_.letAllGo(); });
+  process.whenEnding([this] { hub_.shutDown(); });
   if (server_)
     process.print("Debugger: curl -sH @'" + tokenFile_ + "' " + server_->url() +
                   "/listThreads.json");
@@ -108,7 +108,7 @@ NyDebugger::~NyDebugger() {
   }
 }
 
-void NyDebugger::keepToken() const {
+void NyDebugger::writeTokenFile() const {
   auto& files = process_.use<Files>();
   if (files.attributes(tokenFile_)) files.remove(tokenFile_);
   auto file = files.makeDraft(tokenFile_.substr(0, tokenFile_.rfind('/')));
@@ -174,15 +174,15 @@ std::optional<std::string> NyDebugger::trusted(std::optional<std::string> text) 
 std::optional<std::string> NyDebugger::fetch(const std::string& url) {
   if (!isLocalHost(NyUri(url).host())) return std::nullopt;
   auto texts = std::make_shared<TransitQueue<std::optional<std::string>>>();
-  auto asking = http_.getOrPut({.url = url}, {.timeout = kPatience, .most = kMost},
+  auto asking = http_.getOrPut({.url = url}, {.timeout = kTimeout, .most = kMost},
                                [texts](const HttpEvent& event) {
                                  if (auto text = textOf(event)) texts->enqueue(std::move(*text));
                                });
-  return trusted(texts->dequeue(kPatience).value_or(std::nullopt));
+  return trusted(texts->dequeue(kTimeout).value_or(std::nullopt));
 }
 
 void NyDebugger::askForCommand(std::optional<std::string> lastAnswer) {
-  if (!isLocalHost(NyUri(commandUrl_).host())) return hub_.goOnAlone();
+  if (!isLocalHost(NyUri(commandUrl_).host())) return hub_.continueWithoutBreakpoints();
   HttpRequest request{.method = lastAnswer ? "POST" : "GET", .url = commandUrl_};
   if (lastAnswer) {
     request.headers.add("Content-Type", "text/x-lua");
@@ -192,7 +192,7 @@ void NyDebugger::askForCommand(std::optional<std::string> lastAnswer) {
     auto text = textOf(event);
     if (!text) return;
     work_.enqueue([this, text = trusted(std::move(*text))] {
-      if (!text) hub_.goOnAlone();
+      if (!text) hub_.continueWithoutBreakpoints();
       auto answer = text ? hub_.answer(*text) : std::nullopt;
       willAskAgain_ = !answer;
       if (answer) askForCommand(std::move(answer));

@@ -59,7 +59,7 @@ class NyDebugger final : public HostDebugger {
 
  private:
   std::string bearer() const { return "Bearer " + token_; }
-  void keepToken() const;
+  void writeTokenFile() const;
   std::unique_ptr<HttpServer> serve(const Table& settings);
   std::string inPath() const { return "/" + token_ + "/"; }
   bool hasToken(const HttpRequest& request) const;

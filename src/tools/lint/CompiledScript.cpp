@@ -130,7 +130,7 @@ FunctionDescription CompiledScript::describe(const Function& function) {
   return describeTop([&](lua_State* lua) { ScriptValues::push(lua, Value(function)); });
 }
 
-bool CompiledScript::isModuleFile(std::string_view name) {
+bool CompiledScript::isSourceFile(std::string_view name) {
   return name.ends_with(".lua") || name.ends_with(".cpp") || name.ends_with(".h");
 }
 

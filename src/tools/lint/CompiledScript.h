@@ -114,7 +114,7 @@ FunctionDescription describe(const Script& script);
 FunctionDescription describe(const Function& function);
 
 /// Returns whether a file or chunk of this name has code: Lua or C++.
-bool isModuleFile(std::string_view name);
+bool isSourceFile(std::string_view name);
 
 }  // namespace CompiledScript
 

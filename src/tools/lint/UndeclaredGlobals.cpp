@@ -52,7 +52,7 @@ class Pass {
         if (name == "require") isRequired = true;
       } else if (now.opcode == Opcode::LOADK && called) {
         names.push_back(f.constants.at(now.Bx).toText());
-        if (isRequired && CompiledScript::isModuleFile(names.back()))
+        if (isRequired && CompiledScript::isSourceFile(names.back()))
           found_.reqdotlua.push_back({"reqdotlua", names.back(), line});
       } else if (now.opcode == Opcode::CALL && called) {
         if (now.A == called)

@@ -11,8 +11,8 @@ class Pass {
   explicit Pass(const FunctionDescription& f)
       : f_(f), isRead(f.locals.size()), isOurs_(f.locals.size()) {
     for (position_ = 1; position_ <= int(f.code.size()); position_++) {
-      look();
-      note(f.code[position_ - 1]);
+      updateRegisters();
+      process(f.code[position_ - 1]);
     }
   }
 
@@ -25,7 +25,7 @@ class Pass {
  private:
   /// Finds out which local each register holds at this instruction. Locals begin in the order of
   /// the list, and the last one ends first.
-  void look() {
+  void updateRegisters() {
     const size_t known = next_, held = registers_.size();
     while (!registers_.empty() && f_.locals[registers_.back()].endpc < position_)
       registers_.pop_back();
@@ -67,18 +67,18 @@ class Pass {
     return test == TEST || test == TESTSET || test == EQ || test == LT || test == LE;
   }
 
-  void note(const Instruction& now) {
-    noteReads(now);
+  void process(const Instruction& now) {
+    processReads(now);
     // The instruction that creates a function is followed by one for each of its upvalues.
     if (upvalues_ > 0) {
       upvalues_--;
       return;
     }
     if (now.opcode == Opcode::CLOSURE) upvalues_ = f_.functions.at(now.Bx).upvalueCount;
-    noteWrites(now);
+    processWrites(now);
   }
 
-  void noteWrites(const Instruction& now) {
+  void processWrites(const Instruction& now) {
     switch (now.opcode) {
       using enum Opcode;
       case NEWTABLE:
@@ -105,7 +105,7 @@ class Pass {
     }
   }
 
-  void noteReads(const Instruction& now) {
+  void processReads(const Instruction& now) {
     const auto [opcode, A, B, C, Bx] = now;
     const bool isLocal = A < int(registers_.size());
     switch (opcode) {

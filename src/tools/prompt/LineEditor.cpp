@@ -42,7 +42,7 @@ std::string commonStart(const std::vector<std::string>& names) {
 
 void LineEditor::type(std::string_view bytes) {
   typed_ += bytes;
-  while (!isFinished_ && !typed_.empty() && takeKey()) {
+  while (!isFinished_ && !typed_.empty() && handleKey()) {
   }
 }
 
@@ -55,7 +55,7 @@ std::optional<std::string> LineEditor::takeText() {
 }
 
 /// Handles the next key, or a whole pasted text. Returns false if it isn't complete yet.
-bool LineEditor::takeKey() {
+bool LineEditor::handleKey() {
   if (isPasting_) {
     size_t end = typed_.find(kPasteEnd);
     if (end == typed_.npos) return false;
@@ -70,7 +70,7 @@ bool LineEditor::takeKey() {
   typed_.erase(0, length);
   choices_.clear();
   if (key[0] == '\x1b') {
-    takeSequence(std::string_view(key).substr(1));
+    handleSequence(std::string_view(key).substr(1));
   } else if (key == "\t" && typed_.find_first_not_of('\t') != typed_.npos) {
     insert(key);  // more has come at the same time, so this was pasted
   } else if (static_cast<unsigned char>(key[0]) < 0x20 || key[0] == 0x7f) {
@@ -81,7 +81,7 @@ bool LineEditor::takeKey() {
   return true;
 }
 
-void LineEditor::takeSequence(std::string_view sequence) {
+void LineEditor::handleSequence(std::string_view sequence) {
   if (sequence == "[200~") isPasting_ = true;
   if (sequence == "[A" || sequence == "OA") recall(-1);
   if (sequence == "[B" || sequence == "OB") recall(1);

@@ -64,8 +64,8 @@ class LineEditor {
   std::string leave();
 
  private:
-  bool takeKey();
-  void takeSequence(std::string_view sequence);
+  bool handleKey();
+  void handleSequence(std::string_view sequence);
   void control(char key);
   void insert(std::string_view text);
   void enter();

@@ -16,8 +16,8 @@ namespace talvo {
 
 namespace {
 
-constexpr double kPatience = 30;  // seconds that `wait` waits unless told otherwise
-constexpr int kDeepest = 100;     // maximum depth of tables, as in messages
+constexpr double kDefaultTimeout = 30;  // seconds that `wait` waits unless told otherwise
+constexpr int kDeepest = 100;           // maximum depth of tables, as in messages
 constexpr size_t kUsageColumns = 39;
 
 constexpr const char* kIntroduction =
@@ -163,7 +163,7 @@ void Prompt::define(const Command& command) {
     Value result = command(arguments);
     return result.isAbsent() ? Values() : Values{result};
   });
-  engine.setGlobal(command.usage.name(), engine.waiting(function));
+  engine.setGlobal(command.usage.name(), engine.asBlocking(function));
 }
 
 void Prompt::onClose() {
@@ -205,7 +205,7 @@ AnyPromise Prompt::openP(std::string_view name, Args arguments) {
 AnyPromise Prompt::waitP(const Value& what, std::optional<double> seconds) {
   if (!what.isFunction() && !LkPromises::isPromise(what))
     throw Error("wait takes a function or a promise, such as wait(function() return x.value end)");
-  auto waiting = make<Waiting>(*this, what, seconds.value_or(kPatience));
+  auto waiting = make<Waiting>(*this, what, seconds.value_or(kDefaultTimeout));
   std::erase_if(waiting_, [](auto& known) { return !known; });
   waiting_.emplace_back(waiting);
   return LkPromises::promiseForResolverP(waiting, {.retained = true, .closeTarget = true});

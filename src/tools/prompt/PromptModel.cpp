@@ -38,7 +38,7 @@ Value member(const Ref<PromptModel>& model, const Value& key) {
     names.insert(names.end(), {"value", "open", "close"});
     throw Error(reason + didYouMean(name, names));
   }
-  return ScriptEngine::current().waiting(Function([name](const Value& target, Args arguments) {
+  return ScriptEngine::current().asBlocking(Function([name](const Value& target, Args arguments) {
     return owner(target, name)->sendP(name, arguments);
   }));
 }
@@ -122,7 +122,8 @@ void PromptModel::addTo(ModuleRegistry& registry) {
     module.functions.emplace(
         "close", Function([](const Value& target) { owner(target, "close")->close(); }));
     module.functions.emplace(
-        "open", ScriptEngine::current().waiting(Function([](const Value& target, Args arguments) {
+        "open",
+        ScriptEngine::current().asBlocking(Function([](const Value& target, Args arguments) {
           Ref<PromptModel> model = owner(target, "open");
           if (arguments.empty()) throw Error("open takes the name of a sub-model");
           return model->openP(arguments[0].toText(), arguments.from(1));

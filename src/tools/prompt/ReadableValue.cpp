@@ -26,7 +26,7 @@ bool isListOfRecords(const Table& table) {
          });
 }
 
-bool couldBeSomethingElse(std::string_view text) {
+bool isAmbiguous(std::string_view text) {
   if (text.empty() || text.front() == ' ' || text.back() == ' ') return true;
   if (text == "nil" || text == "true" || text == "false") return true;
   // Only parse texts that can be a number or a quoted text. Otherwise each text would cause an
@@ -56,7 +56,7 @@ std::string inlineText(const Value& value, size_t limit) {
   if (value.isText()) {
     std::string_view text = value.text();
     std::string line = ScreenText::onOneLine(text.substr(0, 4 * limit + 4));
-    return couldBeSomethingElse(line) ? "\"" + line + "\"" : line;
+    return isAmbiguous(line) ? "\"" + line + "\"" : line;
   }
   if (auto* data = value.as<DataBlob>())
     return data->hasBeenOrWillBeClosed()

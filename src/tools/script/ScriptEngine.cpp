@@ -151,10 +151,10 @@ void look(lua_State* lua, lua_Debug* event) {
   if (event->event == LUA_HOOKLINE) {
     // Use indexes, since watchers may be added and removed during the calls.
     const auto& watchers = engine.lineWatchers();
-    for (size_t i = 0; i < watchers.size(); i++) watchers[i]->reachLine(lua, event);
+    for (size_t i = 0; i < watchers.size(); i++) watchers[i]->onLine(lua, event);
   } else {
     if (engine.isStopped()) luaL_error(lua, "stopped");
-    for (ScriptWatcher* watcher : engine.watchers()) watcher->look(lua);
+    for (ScriptWatcher* watcher : engine.watchers()) watcher->onTick(lua);
   }
 }
 
@@ -182,7 +182,7 @@ int resume(lua_State* coroutine, int argumentCount) {
   const int status = static_cast<int>(outcome[0].number());
   if (status > LUA_YIELD && lua_type(coroutine, -1) == LUA_TSTRING)
     for (ScriptWatcher* watcher : engine.watchers())
-      watcher->noteFailure(coroutine, lua_tostring(coroutine, -1));
+      watcher->onFailure(coroutine, lua_tostring(coroutine, -1));
   return status;
 }
 
@@ -303,7 +303,7 @@ class ScriptEngine::Run final : public PromiseResolver {
         if (!compile(lua, text, script_.name)) lua_error(lua);
         lua_xmove(lua, coroutine_, 1);
       });
-      goOn(std::move(script_.arguments));
+      continueWith(std::move(script_.arguments));
     } catch (const Error& error) {
       finish(Outcome::error(error.message()));
     }
@@ -323,7 +323,7 @@ class ScriptEngine::Run final : public PromiseResolver {
   }
 
   /// Resumes the script until it ends, or waits for a promise that isn't resolved yet.
-  void goOn(Values answer) {
+  void continueWith(Values answer) {
     Ref<Run> running(this);  // the script may close it
     try {
       while (!hasBeenOrWillBeClosed()) {
@@ -332,7 +332,8 @@ class ScriptEngine::Run final : public PromiseResolver {
         if (hasEnded) return finish(Outcome("data", results));
         AnyPromise awaited(results[0].as<LkPromise>());
         if (!awaited->isResolved()) {
-          awaited->whenResolvedDo([this](const Outcome& outcome) { goOn(answerOf(outcome)); })
+          awaited
+              ->whenResolvedDo([this](const Outcome& outcome) { continueWith(answerOf(outcome)); })
               ->suppressCloseLogging()
               ->attachTo(this);
           return;
@@ -384,7 +385,8 @@ class ScriptEngine::Run final : public PromiseResolver {
 
 ScriptEngine::ScriptEngine() : state_(make<ScriptState>()) {
   protect(*state_, prepare);
-  for (auto& join : Universe::current().process().shared<ScriptWatchers>().join) join(*this);
+  for (auto& callback : Universe::current().process().shared<ScriptWatchers>().onNewEngine)
+    callback(*this);
 }
 
 ScriptEngine::~ScriptEngine() = default;
@@ -397,7 +399,7 @@ std::string ScriptEngine::load(const std::string& name, std::string text) const 
   return text;
 }
 
-void ScriptEngine::showLines(ScriptWatcher& watcher, bool isWanted) {
+void ScriptEngine::setLineHook(ScriptWatcher& watcher, bool isWanted) {
   const bool isThere = std::ranges::find(lineWatchers_, &watcher) != lineWatchers_.end();
   if (isThere == isWanted) return;
   if (isWanted) {
@@ -467,7 +469,7 @@ std::string ScriptEngine::nameOf(const Value& object) {
   return name;
 }
 
-Function ScriptEngine::waiting(const Function& function) {
+Function ScriptEngine::asBlocking(const Function& function) {
   Value result;
   protect(*state_, [&](lua_State* lua) {
     lua_getfield(lua, LUA_REGISTRYINDEX, kWaiting);

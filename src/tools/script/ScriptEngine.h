@@ -42,12 +42,12 @@ class ScriptWatcher {
  public:
   virtual ~ScriptWatcher() = default;
   /// Called again and again while scripts run.
-  virtual void look(lua_State*) {}
-  /// Called before each line, if `ScriptEngine::showLines` has asked for it.
-  virtual void reachLine(lua_State*, lua_Debug*) {}
+  virtual void onTick(lua_State*) {}
+  /// Called before each line, if `ScriptEngine::setLineHook` has asked for it.
+  virtual void onLine(lua_State*, lua_Debug*) {}
   /// Called when an error ends a coroutine or a function called by `pcall`, while its stack still
   /// exists.
-  virtual void noteFailure(lua_State*, std::string_view) {}
+  virtual void onFailure(lua_State*, std::string_view) {}
   /// Called before a script with a name is compiled. The watcher may change the script's text.
   virtual void load(const std::string&, std::string&) {}
 };
@@ -55,7 +55,7 @@ class ScriptWatcher {
 /// Functions that are called with each new engine, so that they can watch its scripts. They are
 /// kept in `process.shared<ScriptWatchers>()`, and have to be added before other threads start.
 struct ScriptWatchers {
-  std::vector<std::function<void(ScriptEngine&)>> join;
+  std::vector<std::function<void(ScriptEngine&)>> onNewEngine;
 };
 
 struct Script {
@@ -87,7 +87,7 @@ class ScriptEngine final : public ModuleState {
   std::string nameOf(const Value& object);
   /// Returns the function in a form for scripts: if it returns a promise, the script waits for the
   /// data.
-  Function waiting(const Function& function);
+  Function asBlocking(const Function& function);
 
   /// Runs Lua's garbage collector, which releases what scripts no longer use.
   void collect() { collect(*state_); }
@@ -101,12 +101,12 @@ class ScriptEngine final : public ModuleState {
 
   /// Adds a watcher, which has to outlive all scripts.
   void addWatcher(ScriptWatcher& watcher) { watchers_.push_back(&watcher); }
-  /// Starts or stops calling the watcher's `reachLine`. Meanwhile scripts are 4 to 5 times slower.
-  void showLines(ScriptWatcher& watcher, bool isWanted);
+  /// Starts or stops calling the watcher's `onLine`. Meanwhile scripts are 4 to 5 times slower.
+  void setLineHook(ScriptWatcher& watcher, bool isWanted);
   /// Returns the text of a script after all watchers have had the chance to change it.
   std::string load(const std::string& name, std::string text) const;
   const std::vector<ScriptWatcher*>& watchers() const noexcept { return watchers_; }
-  /// The watchers whose `reachLine` is called.
+  /// The watchers whose `onLine` is called.
   const std::vector<ScriptWatcher*>& lineWatchers() const noexcept { return lineWatchers_; }
   const ScriptState& state() const noexcept { return *state_; }
 

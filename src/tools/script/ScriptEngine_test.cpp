@@ -81,7 +81,7 @@ TEST_F(ScriptEngineTest, FailuresKeepTheirTextAndLine) {
 
 TEST_F(ScriptEngineTest, WaitsWhileItsThreadGoesOn) {
   ScriptEngine::current().setGlobal(
-      "slowly", ScriptEngine::current().waiting(Function([](double n) {
+      "slowly", ScriptEngine::current().asBlocking(Function([](double n) {
         return HxTimer::afterDelayP(n)->mapDataP([n] { return n * n; });
       })));
   double begin = world.now();

@@ -6,7 +6,7 @@ namespace talvo {
 
 void LkLuaTestCase::startResolution(double) {
   if (!function_) return;
-  endAfter(kPatience);
+  endAfter(kTimeout);
   // Also end functions that never return.
   ScriptEngine::current().stopWhen([test = Weak(this)] { return test && test.get()->isLate(); });
   Values arguments{*function_};

@@ -25,7 +25,7 @@ namespace talvo {
 class LkLuaTestCase final : public PromiseResolver {
  public:
   /// The number of seconds for a test that doesn't call `waitForTestToFinish`.
-  static constexpr double kPatience = 30;
+  static constexpr double kTimeout = 30;
 
   /// Creates a test that calls `function`, which can wait like any function of a script. The
   /// function gets the test as its argument, or `argument` if that is given. If that is an absent

@@ -442,7 +442,7 @@ void addFiles(Module& module) {
   // Returns a promise of the file's path, and the progress.
   auto addPath = [&](const char* name, auto function) {
     method(module, name, [=](Library library, Text photoId, std::optional<bool> localOnly) {
-      const PhotoFiles::Wanted file = function(*library, photoId, where(localOnly));
+      const PhotoFiles::RequestedFile file = function(*library, photoId, where(localOnly));
       return Values{file.pathP, file.progressB};
     });
   };

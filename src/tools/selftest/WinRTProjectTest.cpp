@@ -18,7 +18,7 @@ namespace {
 using LkPathUtils::leafName;
 using LkPathUtils::parent;
 
-constexpr std::string_view kModuleFiles[] = {".lua", ".cpp", ".h"};
+constexpr std::string_view kSourceFiles[] = {".lua", ".cpp", ".h"};
 
 std::string resources() { return LkPathUtils::getStandardFilePath("Resources"); }
 
@@ -33,12 +33,12 @@ std::string findProject(std::string_view path) {
              : LkPathUtils::child(resources(), "HxCatchTestRunner.vcxproj");
 }
 
-bool isModuleFile(std::string_view path) {
-  return std::ranges::any_of(kModuleFiles, [&](auto& ending) { return path.ends_with(ending); });
+bool isSourceFile(std::string_view path) {
+  return std::ranges::any_of(kSourceFiles, [&](auto& ending) { return path.ends_with(ending); });
 }
 
 /// Returns the folder in a line such as <None Include="..\lib\**\*.lua" />, here "../lib/**/".
-/// Returns an empty text for lines that don't include module files.
+/// Returns an empty text for lines that don't include source files.
 std::string folderPatternIn(const std::string& line) {
   constexpr std::string_view kInclude = "Include=\"";
   const size_t begin = line.find(kInclude);
@@ -47,14 +47,14 @@ std::string folderPatternIn(const std::string& line) {
   value.resize(std::min(value.size(), value.find('"')));
   const size_t asterisk = value.rfind('*');
   if (asterisk == value.npos ||
-      std::ranges::find(kModuleFiles, value.substr(asterisk + 1)) == std::end(kModuleFiles))
+      std::ranges::find(kSourceFiles, value.substr(asterisk + 1)) == std::end(kSourceFiles))
     return "";
   value.resize(asterisk);
   std::ranges::replace(value, '\\', '/');
   return value;
 }
 
-/// Returns the names of the module files that the project includes.
+/// Returns the names of the source files that the project includes.
 std::set<std::string> namesIn(const std::string& project) {
   std::set<std::string> names;
   std::istringstream lines(LkFileUtils::readFile(project).valuesOrThrow()[0].toText());
@@ -67,7 +67,7 @@ std::set<std::string> namesIn(const std::string& project) {
         (std::filesystem::path(parent(project)) / pattern / "").lexically_normal().parent_path();
     LkDirectoryEnumerator files(folder);
     while (auto path = files.nextFile())
-      if (isModuleFile(*path) && (anyDepth != pattern.npos || parent(*path) == folder))
+      if (isSourceFile(*path) && (anyDepth != pattern.npos || parent(*path) == folder))
         names.insert(leafName(*path));
   }
   return names;
@@ -77,7 +77,7 @@ void checkProject(std::string_view path) {
   const std::set<std::string> names = namesIn(findProject(path));
   LkDirectoryEnumerator files(resources());
   while (auto file = files.nextFile())
-    if (std::string name = leafName(*file); isModuleFile(name) && !names.contains(name))
+    if (std::string name = leafName(*file); isSourceFile(name) && !names.contains(name))
       throw Error("Missing file " + name);
 }
 

@@ -1,4 +1,4 @@
-#include "bridge/LongLists.h"
+#include "bridge/DeltaCodec.h"
 
 #include "core/Error.h"
 #include "core/ListChanges.h"
@@ -11,29 +11,29 @@ namespace {
 /// The items of the list in a field of the record. Empty if the list is short or has gaps.
 Args longListIn(const Value& record, const Value& field) {
   const Value list = LkTableUtils::derefOpt(record, field);
-  if (!list.isTable() || list.table().length() < LongLists::kLong) return {};
+  if (!list.isTable() || list.table().length() < DeltaCodec::kLong) return {};
   return list.table().length() == list.table().count() ? list.table().items() : Args();
 }
 
 /// Describes how a list has changed: the positions of the changes, and the new items.
 Table differenceOf(Args before, Args now) {
-  Table places, added;
+  Table positions, added;
   for (const ListChange& change :
        listChanges(before.size(), now.size(), [&](size_t old, size_t next) {
          return LkTableUtils::deepEquals(before[old], now[next]);
        })) {
-    for (size_t number : {change.old, change.gone, change.come}) places.append(number);
+    for (size_t number : {change.old, change.gone, change.come}) positions.append(number);
     for (const Value& item : Args(now.begin() + change.next, change.come)) added.append(item);
   }
-  return {{"places", places}, {"added", added}};
+  return {{"places", positions}, {"added", added}};
 }
 
 void apply(Table& list, const Table& difference) {
-  const Args places = difference["places"].table().items();
+  const Args positions = difference["places"].table().items();
   Args added = difference["added"].table().items();
   std::vector<Splice> changes;
-  for (size_t i = 0; i < places.size(); i += 3) {
-    auto number = [&](size_t j) { return static_cast<size_t>(places[i + j].number()); };
+  for (size_t i = 0; i < positions.size(); i += 3) {
+    auto number = [&](size_t j) { return static_cast<size_t>(positions[i + j].number()); };
     changes.push_back({number(0), number(1), {added.begin(), number(2)}});
     added = added.from(number(2));
   }
@@ -45,7 +45,7 @@ bool isOwn(const Value& table) { return table.isTable() && table.identity()->ref
 
 }  // namespace
 
-Values LongLists::leaveOut(Args now) {
+Values DeltaCodec::encode(Args now) {
   Table differences;
   if (now[0].isTable())
     for (auto [field, value] : now[0].table()) {
@@ -56,16 +56,16 @@ Values LongLists::leaveOut(Args now) {
   if (differences.empty()) {
     sent.append(now);
   } else {
-    Table rest = now[0].table().copy();
-    for (auto [field, difference] : differences) rest.set(field, {});
-    sent = {Table{{"behind", count_}, {"differences", differences}}, rest};
+    Table others = now[0].table().copy();
+    for (auto [field, difference] : differences) others.set(field, {});
+    sent = {Table{{"behind", count_}, {"differences", differences}}, others};
     sent.append(now.from(1));
   }
   remember(now[0]);
   return sent;
 }
 
-Values LongLists::putBack(Args sent) {
+Values DeltaCodec::decode(Args sent) {
   Values now(sent.from(1));
   Table differences;
   if (sent[0].isTable()) {
@@ -84,7 +84,7 @@ Values LongLists::putBack(Args sent) {
   return now;
 }
 
-Table LongLists::listAfter(const Value& field, const Table& difference) const {
+Table DeltaCodec::listAfter(const Value& field, const Table& difference) const {
   const Value& missed = differences_[field];
   const bool isFree = missed.isTable() && isOwn(older_) && isOwn(older_.table()[field]);
   Table list = isFree ? older_.table()[field].table() : last_.table()[field].table().copy();
@@ -93,7 +93,7 @@ Table LongLists::listAfter(const Value& field, const Table& difference) const {
   return list;
 }
 
-void LongLists::remember(const Value& value) {
+void DeltaCodec::remember(const Value& value) {
   last_ = value;
   count_++;
 }

@@ -1,4 +1,4 @@
-#include "bridge/LongLists.h"
+#include "bridge/DeltaCodec.h"
 
 #include <gmock/gmock.h>
 
@@ -15,7 +15,7 @@ namespace {
 
 constexpr int kPhotos = 3000;
 
-class LongListsTest : public sim::Simulated {
+class DeltaCodecTest : public sim::Simulated {
  protected:
   static Table photo(int id) { return {{"id", "photo " + std::to_string(id)}, {"ratio", 1.5}}; }
   static Table grid(const std::vector<int>& ids) {
@@ -30,7 +30,7 @@ class LongListsTest : public sim::Simulated {
   }
 };
 
-TEST_F(LongListsTest, SendsOnlyWhatIsNew) {
+TEST_F(DeltaCodecTest, SendsOnlyWhatIsNew) {
   const std::vector<int> before = numbers(kPhotos);
   auto with = [&](auto change) {
     std::vector<int> ids = before;
@@ -59,9 +59,9 @@ TEST_F(LongListsTest, SendsOnlyWhatIsNew) {
       {"other photos", Ids(2000, -1), 2000},
   };
   for (const auto& [what, now, sentAtMost] : kCases) {
-    LongLists models, screens;
+    DeltaCodec models, screens;
     auto travel = [&](const Table& value) {
-      return screens.putBack(PlainValues(models.leaveOut(Value(value))).values())[0].table();
+      return screens.decode(PlainValues(models.encode(Value(value))).values())[0].table();
     };
     const Table old = travel(grid(before)), received = travel(grid(now));
     EXPECT_TRUE(LkTableUtils::deepEquals(received, grid(now))) << what;
@@ -76,9 +76,9 @@ TEST_F(LongListsTest, SendsOnlyWhatIsNew) {
   }
 }
 
-TEST_F(LongListsTest, LeavesAListAloneThatSomebodyStillHas) {
+TEST_F(DeltaCodecTest, LeavesAListAloneThatSomebodyStillHas) {
   std::mt19937 random(1);
-  LongLists models, screens;
+  DeltaCodec models, screens;
   std::vector<int> ids = numbers(kPhotos);
   std::deque<std::pair<Table, std::vector<int>>> held;
   for (int round = 0; round < 60; round++) {
@@ -93,19 +93,19 @@ TEST_F(LongListsTest, LeavesAListAloneThatSomebodyStillHas) {
     // A short list is sent in full.
     const std::vector<int> now = round % 20 == 19 ? numbers(10) : ids;
     held.emplace_back(
-        screens.putBack(PlainValues(models.leaveOut(Value(grid(now)))).values())[0].table(), now);
+        screens.decode(PlainValues(models.encode(Value(grid(now)))).values())[0].table(), now);
     for (auto& [value, shown] : held)
       ASSERT_TRUE(LkTableUtils::deepEquals(value, grid(shown))) << round;
     while (held.size() > random() % 4 + 1) held.pop_front();
   }
 }
 
-TEST_F(LongListsTest, NeverPutsAListTogetherOfOthers) {
-  LongLists models, screens;
-  screens.putBack(models.leaveOut(Value(grid(numbers(kPhotos)))));
-  (void)models.leaveOut(Value(grid(numbers(kPhotos + 1))));  // is lost
-  const Values sent = models.leaveOut(Value(grid(numbers(kPhotos + 2))));
-  EXPECT_THROW(screens.putBack(sent), Error);
+TEST_F(DeltaCodecTest, NeverPutsAListTogetherOfOthers) {
+  DeltaCodec models, screens;
+  screens.decode(models.encode(Value(grid(numbers(kPhotos)))));
+  (void)models.encode(Value(grid(numbers(kPhotos + 1))));  // is lost
+  const Values sent = models.encode(Value(grid(numbers(kPhotos + 2))));
+  EXPECT_THROW(screens.decode(sent), Error);
 }
 
 }  // namespace

@@ -5,15 +5,15 @@
 // from drawing. So only new records are sent. For all others, the screens' thread uses the tables
 // that it received before.
 //
-// Both threads have a LongLists object, which remembers the last value. The models' thread passes
-// each new value to `leaveOut` and sends the result. The screens' thread gets the value back with
-// `putBack`.
+// Both threads have a DeltaCodec object, which remembers the last value. The models' thread passes
+// each new value to `encode` and sends the result. The screens' thread gets the value back with
+// `decode`.
 
 #include "core/Table.h"
 
 namespace talvo {
 
-class LongLists {
+class DeltaCodec {
  public:
   /// Lists with fewer records are always sent in full. So are lists that aren't fields of the
   /// model's value.
@@ -21,10 +21,10 @@ class LongLists {
 
   /// Returns what to send for a new value. The first element says how its long lists differ from
   /// those of the last value, and is absent if no list was left out.
-  Values leaveOut(Args now);
-  /// Returns the value for which `leaveOut` returned `sent`. Raises an Error if the message before
+  Values encode(Args now);
+  /// Returns the value for which `encode` returned `sent`. Raises an Error if the message before
   /// this one hasn't arrived.
-  Values putBack(Args sent);
+  Values decode(Args sent);
 
  private:
   Table listAfter(const Value& field, const Table& difference) const;
@@ -33,7 +33,7 @@ class LongLists {
   Value last_;
   size_t count_ = 0;  // number of values so far
 
-  // Only used by `putBack`: the last value but one, and how the long lists of the last value differ
+  // Only used by `decode`: the last value but one, and how the long lists of the last value differ
   // from it. If nobody else holds that older value any more, its lists are updated and used for the
   // next value. Copying the last value's lists would change the reference count of every record.
   Value older_;
