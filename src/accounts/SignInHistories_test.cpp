@@ -1,6 +1,6 @@
 // People sign in and out at random, while the service answers late or never, their tokens expire or
-// are revoked, and the app is killed. Whatever has happened, the last sign-in or sign-out counts once
-// the network works again, and the device has tokens of nobody but the current user.
+// are revoked, and the app is killed. Whatever has happened, the last sign-in or sign-out counts
+// once the network works again, and the device has tokens of nobody but the current user.
 //
 // If a seed fails, this prints its steps: TEST_SEEDS=7 build/dev/accounts_test
 // --gtest_filter='SignInHistories*'

@@ -24,8 +24,8 @@ namespace talvo {
 
 struct Module {
   std::string name;
-  /// The value that a script gets for this module. If it is a table or absent, the script also finds
-  /// the functions below in it.
+  /// The value that a script gets for this module. If it is a table or absent, the script also
+  /// finds the functions below in it.
   Value value;
   /// The functions that other modules can call by name.
   std::map<std::string, Function, std::less<>> functions;

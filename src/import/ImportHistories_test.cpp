@@ -3,8 +3,8 @@
 // member of the libraries signs in. Whatever happens, each library has every picture only once and
 // complete, everything that was reported as imported, and no file without a photo. Each item is
 // reported once, and each import ends. When nothing disturbs the app any longer, a library has all
-// shots that the camera delivered, whoever took them, and an import brings everything that is on the
-// card.
+// shots that the camera delivered, whoever took them, and an import brings everything that is on
+// the card.
 
 #include <filesystem>
 #include <fstream>

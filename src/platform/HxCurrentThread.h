@@ -8,7 +8,8 @@
 
 namespace talvo::HxCurrentThread {
 
-/// Returns the thread's name. For a worker, this is its id (runtime/workers/HxMessagingProcessor.h).
+/// Returns the thread's name. For a worker, this is its id
+/// (runtime/workers/HxMessagingProcessor.h).
 inline const std::string& DEBUG_getThreadName() { return Universe::current().name(); }
 /// Returns the most memory that the thread's small objects have used at a time, in bytes.
 inline size_t DEBUG_getPeakMemory() { return Universe::current().peakBytesInUse(); }
@@ -24,8 +25,8 @@ void requestIdleGC();
 void sendNotification(std::string_view name);
 /// Like `sendNotification`, but the notification is delivered before all ordinary messages.
 void sendNotificationASAP(std::string_view name);
-/// Calls `handler` with the name and the values of each notification that this thread receives, from
-/// itself or from the host. To receive those of one name, see util/LkSystemNotifications.h.
+/// Calls `handler` with the name and the values of each notification that this thread receives,
+/// from itself or from the host. To receive those of one name, see util/LkSystemNotifications.h.
 void registerExternalMessageDispatchHandler(
     std::function<void(std::string_view name, Args values)> handler);
 

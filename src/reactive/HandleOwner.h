@@ -59,8 +59,8 @@ class HandleOwner {
   Weak<const Object> owner_;
 };
 
-/// Stores a callable. The handles (Event and Behavior) that it has captured belong to the HandleOwner,
-/// so they only keep their nodes alive as long as that one's own owner is in use.
+/// Stores a callable. The handles (Event and Behavior) that it has captured belong to the
+/// HandleOwner, so they only keep their nodes alive as long as that one's own owner is in use.
 template <class F>
 class OwnedCallable {
  public:

@@ -100,7 +100,7 @@ class GraphNode : public Closeable {
   NodeGraph& graph_;
   HandleOwner handleOwner_;
   std::vector<const HandleOwner*> owners_;  // one for each handle that belongs to a node
-  uint64_t seen_ = 0;                   // last search that saw it, or round that found it in use
+  uint64_t seen_ = 0;  // last search that saw it, or round that found it in use
   Life life_ = Life::alive;
   const bool isSink_;
   bool mayBeHeldElsewhere_ = false;
