@@ -197,9 +197,9 @@ Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPi
     rendition->fields.revId.remove(overlay);
     rendition->fields.renditionId.remove(overlay);
   }
-  // The photo may have been edited meanwhile.
+  // The photo may have been edited meanwhile, or the catalog closed.
   const Outcome read = co_await settled(ZuCatPhotoInfo::photoInfoP(*catalog_, photoId));
-  if (!read.isData()) co_return jpeg;
+  if (!read.isData() || catalog_->hasBeenOrWillBeClosed()) co_return jpeg;
   const Table photo = read[0].table();
   if (!rendition->isToBeSent(photo))
     (void)co_await settled(
