@@ -75,7 +75,7 @@ class TimerNode final : public Node {
 /// it sends only the last, when the period ends.
 class CalmNode final : public Node {
  public:
-  CalmNode(Delay delay, bool startsQuiet) : delay_(delay), held_(handleOwner(), {}) {
+  CalmNode(Delay delay, bool startsQuiet) : delay_(delay), held_(handleHolder(), {}) {
     if (startsQuiet) beQuiet();
   }
   std::string_view className() const noexcept override { return "calmE"; }
