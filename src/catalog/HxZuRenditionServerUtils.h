@@ -1,11 +1,13 @@
 #pragma once
 
 // Records how recently the files in a catalog's caches were used, so that the oldest are purged
-// first. (Pictures come from media/HxZuRenditionServer.h.) Time is counted in epochs: the current
-// one ends when the files that were used in it reach a total size.
+// first. (Pictures come from media/HxZuRenditionServer.h.) The time of use isn't recorded by the
+// clock, but as an *epoch*: the number of a period that ends when the files used in it reach a
+// total size. So a file of epoch 3 was used before one of epoch 5.
 //
 // Using a file moves its record into the current epoch. This costs at most one write per file and
-// epoch.
+// epoch. (In extras/LkLifoLater.h, an epoch is something else: a group of requests that wait for
+// their turn.)
 
 #include <optional>
 

@@ -212,7 +212,8 @@ void mapOriginalsInDocuments(const Table& asset, Emit& emit) {
 IndexTables::Definition IndexTables::ofTransfers() {
   // An asset's status also depends on this device's name: the device that imported an original
   // looks for it if it is lost. If the name changes, the tables are filled again.
-  const std::string version = "3 " + Universe::current().process().use<LkDeviceUtils>().deviceName;
+  const std::string version =
+      "3 " + Universe::current().process().platform<LkDeviceUtils>().deviceName;
   return {
       .tables =
           {{.sql = "CREATE TABLE zuUploadStatus( zuUploadStatus, docType, captureDate, albumId, "

@@ -1,6 +1,7 @@
 #pragma once
 
-// The current epoch of a catalog's caches. HxZuRenditionServerUtils.h says what epochs are for.
+// The current epoch of a catalog's caches: the number of the period in which files are being used
+// now. HxZuRenditionServerUtils.h says what epochs are for.
 
 #include <optional>
 

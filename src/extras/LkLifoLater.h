@@ -1,14 +1,16 @@
 #pragma once
 
-// Deferred work, in which the latest request goes first. To defer work, take the current *epoch*,
-// and start when it becomes true:
+// Deferred work, in which the latest request goes first. An *epoch* here is a group of requests
+// that were made at nearly the same time and wait for their turn together. To defer work, take the
+// current epoch, and start when it becomes true:
 //
 //   LkLifoLater::epochB(LkLifoLater::Moment::idle)->onDataB([this](bool hasTurn) {
 //     if (hasTurn) loadThumbnail();
 //   });
 //
-// Requests at nearly the same time share an epoch. Epochs wait on a stack, and the newest one has
-// its turn first. So what the user looks at now is loaded before what has been scrolled away.
+// Epochs wait on a stack, and the newest one has its turn first. So what the user looks at now is
+// loaded before what has been scrolled away. (In catalog/ZuEpoch.h, an epoch is something else: a
+// number that tells how recently a cached file was used.)
 
 #include <vector>
 

@@ -36,7 +36,7 @@ Outcome CameraShots::keep(std::string_view catalogId, std::string_view userId,
 }
 
 ImportItem CameraShots::read(const std::string& path) {
-  const std::string bytes = Universe::current().process().use<Files>().read(path);
+  const std::string bytes = Universe::current().process().platform<Files>().read(path);
   const Table record = brisko::decode(bytes)[0].table();
   const Value& time = record["inAppCameraTime"];
   return {.filePath = record["filePath"].toText(),
@@ -49,7 +49,7 @@ ImportItem CameraShots::read(const std::string& path) {
 std::vector<CameraShots::Kept> CameraShots::keptFor(std::string_view userId) {
   std::vector<Files::Entry> folders;
   try {
-    folders = Universe::current().process().use<Files>().list(
+    folders = Universe::current().process().platform<Files>().list(
         LkPathUtils::getStandardFilePath("spindaraDocuments"));
   } catch (const DiskError&) {
   }

@@ -18,7 +18,7 @@ class ImportQueue final : public ModuleState {
   using Handler = Ref<LkImportHandler>;
   using MaybeText = std::optional<std::string>;
 
-  void letGo() override;
+  void releaseObjects() override;
 
   // Requests.
 

@@ -19,8 +19,9 @@
 // A map function gets documents of every type, also deleted ones, as either kind of store returns
 // them: the id is under `_id` or `_docId`. The rows may depend on the document alone, because the
 // function is called again only when the document changes. Whoever changes a map function has to
-// change its `mapVersion` too: the table is then emptied and filled again, as it is when its
-// columns change.
+// change its `mapVersion` too: the table is then emptied and filled again. This also happens when
+// the text of its CREATE TABLE statement changes, even by a space. So leave that text as it is:
+// refilling the tables of a large library takes every device minutes.
 //
 // HxIndexStoreImp.h describes how a definition gets its worker. A mistake in a definition raises an
 // Error.

@@ -58,7 +58,7 @@ RenditionFiles::RenditionFiles(Catalog& catalog, std::shared_ptr<RenditionTiming
 
 HxWorkerThread& RenditionFiles::decoder() {
   struct State final : ModuleState {
-    void letGo() override { worker = nullptr; }
+    void releaseObjects() override { worker = nullptr; }
     Ref<HxWorkerThread> worker = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
   };
   return *Universe::current().state<State>().worker;

@@ -43,7 +43,7 @@ struct State final : ModuleState {
     TalvoErrors::removeAll();
     if (!LkUndoManager::isTransactionActive()) LkUndoManager::clearStack();
   }
-  void letGo() override { users = pushToken = reload = nullptr; }
+  void releaseObjects() override { users = pushToken = reload = nullptr; }
   // Each of these follows the current user.
   AnyBehavior users;
   AnyBehavior pushToken;

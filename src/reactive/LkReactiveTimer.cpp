@@ -138,7 +138,7 @@ class CalmNode final : public Node {
 
 /// The behaviour that all callers of `laterB` share until the next batch.
 struct Later final : ModuleState {
-  void letGo() override { behavior = nullptr; }
+  void releaseObjects() override { behavior = nullptr; }
   Behavior<bool> behavior;
 };
 

@@ -66,7 +66,7 @@ struct Downloads final : ModuleState {
     });
   }
   static Downloads& current() { return Universe::current().state<Downloads>(); }
-  void letGo() override {
+  void releaseObjects() override {
     roots.clear();
     prefetched = nullptr;
   }
