@@ -1,9 +1,11 @@
 #include "docstore/slots/HxSyncAgent.h"
 
 #include "core/Format.h"
+#include "core/LkTableUtils.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/slots/HxTableMerge.h"
 #include "docstore/slots/HxTestSyncPeer.h"
+#include "docstore/slots/SyncMerge.h"
 #include "platform/HxSQLiteDatabase.h"
 #include "testing/Documents.h"
 #include "testing/Seeds.h"
@@ -539,6 +541,16 @@ TEST_F(HxSyncAgentTest, LosesNoEditOfTwoDevicesThatDoNotCompete) {
           << told;
   }
   stores[1]->close();
+}
+
+TEST_F(HxSyncAgentTest, ComparesDeeplyNestedDocumentsQuickly) {
+  auto nested = [](int value) {
+    Table table{{"x", value}};
+    for (int level = 1; level < 60; level++) table = Table{{"inner", table}};
+    return table;
+  };
+  const Table agreed = SyncMerge::agreedAfter(nested(3), nested(2), nested(1));
+  EXPECT_TRUE(LkTableUtils::deepEquals(agreed, nested(1), 100));
 }
 
 }  // namespace
