@@ -196,8 +196,8 @@ std::optional<Table> HxDocStoreImp::edited(const Table& edit) {
     throw Error(formatText("docType mismatch: expected %s got %s (id = %s)", known, given, docId));
   if (document["_empty"].isTrue()) {
     if (overlay["_deleted"].isTrue()) return {};
-    // A document with a type is sent to the service. This refuses any other id, and all that is
-    // queued behind it.
+    // Raises an Error for a wrong id. A document with a type is sent to the service, which would
+    // refuse it, and the upload would get stuck there.
     if (given.isText()) (void)Uuid(docId);
     document.set("_empty", {});
   }
