@@ -285,8 +285,10 @@ TEST_F(HxSyncAgentTest, TakesThePeersDocumentForADamagedOne) {
   edit(store, "{x = 2}", "b");
   store->close();
   world.runFor(1);  // its worker ends
-  // What "b" had before its edit is damaged, too.
-  HxSQLiteDatabase(path).exec("UPDATE bodyContent SET value = '{' WHERE value LIKE '%x = 1%'");
+  // What "b" had before its edit is damaged, too, and up to where the agent has synced.
+  for (const char* damaged : {"%x = 1%", "%continueFrom = %"})
+    HxSQLiteDatabase(path).exec("UPDATE bodyContent SET value = '{' WHERE value LIKE '" +
+                                std::string(damaged) + "'");
   store = HxDocStore::atPath(path);
   start();
   edit(peer->docStore(), "{x = 3}", "a");
