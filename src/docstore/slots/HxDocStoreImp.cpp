@@ -204,6 +204,16 @@ std::optional<Table> HxDocStoreImp::edited(const Table& edit) {
   return DocumentFormat::withoutFieldsIfDeleted(HxTableMerge::applyOverlay(document, overlay));
 }
 
+// Content that is stored already is only written again if it was damaged.
+constexpr const char* kPutBody = R"(
+    INSERT INTO bodyContent VALUES( ?, ? )
+    ON CONFLICT( bodyContentHash ) DO UPDATE SET value = excluded.value
+    WHERE value != excluded.value)";
+constexpr const char* kPutAnnotation = R"(
+    INSERT INTO annotationContent VALUES( ?, ? )
+    ON CONFLICT( annotationContentHash ) DO UPDATE SET value = excluded.value
+    WHERE value != excluded.value)";
+
 void HxDocStoreImp::write(const char* operation, const DocumentFormat::Prepared& document) {
   const auto& [docId, slot] = document.address;
   std::optional<Row> stored = findRow(docId, slot);
@@ -222,9 +232,8 @@ void HxDocStoreImp::write(const char* operation, const DocumentFormat::Prepared&
   const auto& [bodyHash, body] = document.body;
   const auto& [annotationHash, annotation] = document.annotation;
   if (stored && stored->bodyHash == bodyHash && stored->annotationHash == annotationHash) return;
-  database_->exec("INSERT OR IGNORE INTO bodyContent VALUES( ?, ? )", bodyHash, body);
-  database_->exec("INSERT OR IGNORE INTO annotationContent VALUES( ?, ? )", annotationHash,
-                  annotation);
+  database_->exec(kPutBody, bodyHash, body);
+  database_->exec(kPutAnnotation, annotationHash, annotation);
   putRow(docId, slot, stored, bodyHash, annotationHash);
 }
 
