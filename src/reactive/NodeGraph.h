@@ -39,7 +39,7 @@ class GraphNode : public Closeable {
       HandleHolder::Scope scope(handleHolder_);
       stored = std::move(action);
     }
-    Closeable::addCloseAction(std::move(stored));  // may refuse it, and so destroy this node
+    Closeable::addCloseAction(std::move(stored));  // may destroy the action, and with it this node
   }
 
  protected:

@@ -178,8 +178,7 @@ void dropSupersededEdits(Table& localOverlay, const Table& unanswered, const Tab
 /// Removes the conflicts that are resolved by a rule, not by the user.
 void resolveConflictsByRule(std::string_view docType, Result& result) {
   auto& [local, conflict] = result;
-  const Table all = conflict.copy();
-  for (auto [key, value] : all)
+  for (auto [key, value] : conflict)
     if (isNote(key)) conflict.set(key, {});
   auto hasOnly = [&](const char* key) {
     return conflict.count() == 1 && !conflict[key].isAbsent();
@@ -197,7 +196,8 @@ void resolveConflictsByRule(std::string_view docType, Result& result) {
   }
   for (const char* key : {"eventName", "eventTimestamp"}) conflict.set(key, {});
 
-  // An album's cover only goes because its photo does: one that was chosen since stays.
+  // An edit only removes an album's cover when it removes that photo from the album. Another device
+  // has chosen another cover since, which stays.
   if (docType == "album" && onlyDeletes(local["cover"]) && !conflict["cover"].isAbsent())
     local.set("cover", {});
   if (latestEditWins(docType)) conflict = Table();
