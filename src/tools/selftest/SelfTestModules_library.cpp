@@ -5,10 +5,12 @@
 //   wait(library:addAssetsToAlbumP(album, photos))
 
 #include "accounts/ZuAccountService.h"
+#include "catalog/ZuCatAbuse.h"
 #include "catalog/ZuCatActivity.h"
 #include "catalog/ZuCatAlbumSharing.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCache.h"
+#include "catalog/ZuCatCaptions.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatComments.h"
@@ -19,6 +21,7 @@
 #include "catalog/ZuCatDiagnosticLog.h"
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatEvents.h"
+#include "catalog/ZuCatExports.h"
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatProxies.h"
@@ -315,11 +318,12 @@ void addPhotos(Module& module) {
   add(module, "photoInfoB", photoInfoB);
   add(module, "photoInfoP", photoInfoP);
   add(module, "canDevelopP", canDevelopP);
+  using namespace ZuCatCaptions;
   add(module, "setAssetCaptionP", setAssetCaptionP);
   add(module, "removeAssetCaptionP", removeAssetCaptionP);
   add(module, "getAssetCaptionP", getAssetCaptionP);
   add(module, "getAssetCaptionB", getAssetCaptionB);
-  add(module, "abuseReportingUrlP", abuseReportingUrlP);
+  add(module, "abuseReportingUrlP", ZuCatAbuse::abuseReportingUrlP);
   using namespace ZuCatFavorites;
   add(module, "countFavoritesB", countFavoritesB);
   add(module, "favoritedByB", favoritedByB);
@@ -362,7 +366,7 @@ void addPhotos(Module& module) {
 }
 
 /// Converts a record that a script has made. Raises an Error if a field is wrong.
-ZuCatPhotoInfo::Export exportOf(const Table& record) {
+ZuCatExports::Export exportOf(const Table& record) {
   const Table kinds{{"photoId", "string"},
                     {"serviceId", "string"},
                     {"serviceName", "string"},
@@ -425,7 +429,7 @@ void addImportAndExport(Module& module) {
   add(module, "recordAutoImportUrl", recordAutoImportUrl);
   add(module, "recordAutoImportSha256", recordAutoImportSha256);
   method(module, "recordExportP", [](Library library, const Table& record) {
-    return ZuCatPhotoInfo::recordExportP(*library, exportOf(record));
+    return ZuCatExports::recordExportP(*library, exportOf(record));
   });
 }
 
