@@ -1,4 +1,4 @@
-// A library and its functions, for use in scripts:
+// The module with which scripts use a library:
 //
 //   local library = ZuCatalogService.make(id)
 //   local album = wait(library:createAlbumP("Norway"))
@@ -32,8 +32,8 @@
 #include "import/ZuCatImport.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/ZuCatOriginals.h"
+#include "tools/ToolsModules.h"
 #include "tools/script/ScriptMethods.h"
-#include "tools/selftest/SelfTestModules.h"
 
 namespace talvo {
 
@@ -463,7 +463,7 @@ void addFiles(Module& module) {
 
 }  // namespace
 
-void SelfTestModules::addLibraryTo(ModuleRegistry& registry) {
+void ToolsModules::addLibraryTo(ModuleRegistry& registry) {
   registry.add("ZuCatalogService", [](Module& module) {
     for (auto part : {addItself, addSync, addCollections, addSelection, addAlbums, addSharing,
                       addPeople, addPhotos, addImportAndExport, addFiles})
