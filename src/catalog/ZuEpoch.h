@@ -1,7 +1,7 @@
 #pragma once
 
-// The current epoch of a catalog's caches: the number of the period in which files are being used
-// now. HxZuRenditionServerUtils.h says what epochs are for.
+// The current epoch of a catalog's caches. An epoch is the number of a period of time;
+// HxZuRenditionServerUtils.h says what it is for.
 
 #include <optional>
 

@@ -1,12 +1,13 @@
 #pragma once
 
-// Deferred work, in which the latest request goes first. An *epoch* here is a group of requests
-// that were made at nearly the same time and wait for their turn together. To defer work, take the
-// current epoch, and start when it becomes true:
+// Deferred work, in which the latest request goes first. Requests that are made at nearly the same
+// time wait for their turn together. Such a group is called an *epoch* here. It is a behaviour:
+// false until its turn comes, and then true. To defer work, take the current epoch:
 //
-//   LkLifoLater::epochB(LkLifoLater::Moment::idle)->onDataB([this](bool hasTurn) {
+//   turn_ = LkLifoLater::epochB(LkLifoLater::Moment::idle)->onDataB([this](bool hasTurn) {
 //     if (hasTurn) loadThumbnail();
 //   });
+//   addCloseTarget(turn_.get());  // no callback after this object has closed
 //
 // Epochs wait on a stack, and the newest one has its turn first. So what the user looks at now is
 // loaded before what has been scrolled away. (In catalog/ZuEpoch.h, an epoch is something else: a

@@ -1,10 +1,13 @@
 #pragma once
 
-// Updates one table of an index. It calls the table's map function with documents, in the order of
-// their change counters, and writes the rows of many documents at once. TableWriter.h decides when.
+// Updates one table of an index. (An index is a set of tables that are filled from the documents of
+// a store; see HxIndexStoreSchema.h. The indexes that SQLite has on a table are called SQL
+// indexes.)
 //
-// Three change counters say how far the table is. Each belongs to the first document that isn't
-// included:
+// The store numbers all changes of its documents: a document that is changed gets the next *change
+// counter*. The indexer calls the table's map function with the documents in this order, and writes
+// the rows of many documents at once. Three change counters say how far it is. Each is the end of a
+// part, and doesn't belong to it:
 //
 //      writtenUntil              mappedUntil              neededUntil
 //   ────────┴─────────────────────────┴────────────────────────┴──────▶ documents by change counter
@@ -12,9 +15,12 @@
 //    in the table  rows aren't written yet      to be read
 //
 // An empty table starts with a bulk load: it is filled without its SQL indexes, which is faster, up
-// to the change counter `bulkLoadUntil`. Then the SQL indexes are created. Only after that does the
-// table count as up to date, and takes later documents. A bulk load never replaces rows, since each
-// document comes only once in it.
+// to `bulkLoadUntil`, the store's change counter at that time. A document that is changed meanwhile
+// comes later. So each document comes only once, and no rows have to be replaced. Then the SQL
+// indexes are created. Only after that does the table count as up to date, and takes later
+// documents.
+//
+// TableWriter.h decides when all of this happens.
 
 #include "indexstore/HxIndexStoreSchema.h"
 
@@ -56,16 +62,19 @@ class TableIndexer {
   /// if the table has its SQL indexes.
   void beginAt(int64_t writtenUntil, std::optional<int64_t> bulkLoadUntil);
 
-  /// Calls the map function with those documents of a page that the table needs. The page ends
-  /// before the change counter `end`.
+  /// Calls the map function with the documents of a page, from `mappedUntil` on. The page has all
+  /// documents before the change counter `end`.
   void mapPage(const Table& page, int64_t end);
   /// Whether rows, or at least a new `writtenUntil`, have to be written.
   bool hasPendingWrite() const noexcept { return mappedUntil_ != writtenUntil_; }
-  /// What a write has changed in the rows: nothing, only `niceToHave` fields, or more.
+  /// What a write has changed in the rows: nothing, only the less important fields that the table
+  /// declares as `niceToHave`, or more.
   enum class Change : uint8_t { none, niceToHave, rows };
-  /// Writes the pending rows. It has to run within a transaction; call `committed` after that.
+  /// Writes the pending rows, within a transaction of the caller.
   Change write(LkDatabase& database);
+  /// Called after the transaction: moves `writtenUntil` to `mappedUntil`.
   void committed();
+  /// Drops the pending rows: moves `mappedUntil` back to `writtenUntil`.
   void discardPending();
 
   /// How many updates the table had, and how many seconds they took.

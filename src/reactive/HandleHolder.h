@@ -1,30 +1,33 @@
 #pragma once
 
-// Holds node handles inside the node graph, so that nodes which only refer to one another don't
-// live for ever.
+// Lets nodes refer to one another without keeping one another alive for ever.
 //
-// A handle (Event or Behavior) keeps its node alive. But a handle that is stored in another node,
-// for example captured by its callable, has a *holder*, and only counts while the holder's node is
-// alive itself:
+// A handle (Event or Behavior) normally keeps its node alive. But a handle that is stored in
+// another node, for example because that node's callable has captured it, only does so while the
+// other node is alive itself:
 //
-//   a variable of your code ──handle──▶ node A ◀──handle with a holder── node B
-//                                          └────handle with a holder──────▲
+//   your code ──handle──▶ node A ──handle in A's callable──▶ node B
+//                           ▲                                   │
+//                           └─────handle in B's callable────────┘
 //
-// Here your variable keeps A alive, and A keeps B alive. When you drop the variable, both are
-// destroyed, although each still has a handle of the other, and nobody closed them.
+// Your handle keeps A alive, and A keeps B alive. When you drop your handle, A and B are destroyed
+// at the thread's next housekeeping, although nobody has closed them.
 //
-// A class that stores callables which may capture handles needs a holder for each of them:
+// For this, the handle has to know where it is stored. A HandleHolder stands for such a place: one
+// callable, one value, or the members of a node. A handle gets its holder when it is constructed.
+// So a class that stores callables moves each into a HeldCallable, which constructs the captured
+// handles anew:
 //
 //   template <class F>
 //   explicit Action(F f) : callable_(holder_, std::move(f)) {}
 //   ...
-//   holder_.belongTo(object);  // the object destroys the callable when it is destroyed itself
+//   holder_.belongTo(node);  // the node that keeps this action
 //
-//   HandleHolder holder_;
+//   HandleHolder holder_;  // declared before the callable, so that it is destroyed after it
 //   HeldCallable<F> callable_;
 //
-// Handles that are hidden more deeply, such as in a captured container or std::function, have no
-// holder, and always keep their node alive.
+// Handles in a captured container or std::function aren't constructed anew when that is moved. They
+// have no holder, and always keep their node alive.
 
 #include <utility>
 
@@ -34,17 +37,17 @@ namespace talvo {
 
 class GraphNode;
 
-/// Holds the handles that are stored in one callable, one value or the members of a node.
+/// A place where node handles are stored. It doesn't contain the handles; they point to it.
 class HandleHolder {
  public:
   HandleHolder() noexcept = default;
   HandleHolder(const HandleHolder&) = delete;
   HandleHolder& operator=(const HandleHolder&) = delete;
 
-  /// Sets the object that this holder is part of. If it isn't a node, or none was set, the holder's
-  /// handles always keep their nodes alive.
+  /// Sets the object that this place is part of. As long as none is set, and if the object isn't a
+  /// node or no longer exists, the handles always keep their nodes alive.
   void belongTo(const Object* object);
-  /// Returns the node that this holder is part of; null if there is none or it no longer exists.
+  /// Returns the node that this place is part of; null if there is none or it no longer exists.
   const GraphNode* node() const noexcept;
 
   /// While this object exists, all newly constructed handles have this holder.

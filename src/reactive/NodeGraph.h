@@ -125,8 +125,9 @@ class NodeGraph final : public ModuleState {
   explicit NodeGraph(Universe& universe);
   static NodeGraph& current() { return Universe::current().state<NodeGraph>(); }
 
-  // Depths. Every node has a greater depth than its predecessors. A node that is done has no links.
-  // A base node has no depth of its own, and doesn't affect the depth of others.
+  // Depths. Every node has a greater depth than its predecessors, so that a value reaches the nodes
+  // in the right order. A node that is done, because it has ended or was closed, has no links. A
+  // base node stays outside this order.
 
   static int depth(const GraphNode& node) noexcept { return node.depth_; }
   static bool isDone(const GraphNode& node) noexcept { return node.depth_ == kDone; }

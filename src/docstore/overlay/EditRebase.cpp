@@ -227,13 +227,13 @@ Result rebase(const Change& change) {
     unanswered = Table();
   }
   // A document that was created here exists on the service only if its first upload has arrived.
-  if (uploaded.isAbsent() && change.oldValue.isAbsent() && unanswered.length() == 1 &&
-      !newValue["_deleted"].isTrue())
-    uploaded = unanswered[1];
+  const bool hasFirstArrived = uploaded.isAbsent() && change.oldValue.isAbsent() &&
+                               unanswered.length() == 1 && !newValue["_deleted"].isTrue();
+  if (hasFirstArrived) uploaded = unanswered[1];
 
   Table oldValue =
       withUploadedFields(change.oldValue.tableOrEmpty(), uploaded, edits).tableOrEmpty();
-  if (uploaded.isAbsent())
+  if (!hasFirstArrived)
     for (const Value& sent : unanswered.items())
       oldValue = withArrivedFields(oldValue, sent.table(), newValue);
   if (latestEditWins(change.docType)) dropSupersededEdits(edits, unanswered, oldValue, newValue);

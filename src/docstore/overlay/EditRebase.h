@@ -2,23 +2,25 @@
 
 // Decides which local edits of a document remain when the service sends a new value for it.
 //
-// Three values of each field are compared: the *edit*, which was made on this device and hasn't
-// been uploaded; the *old value*, which the service had before; and the *new value*, which it has
-// now. The first case that applies says whose value stays:
+// Three values of each field are compared: the *edit*, made on this device and not uploaded yet;
+// the *old value*, which the service had before; and the *new value*, which it has now. The first
+// case that applies says whose value the user sees:
 //
-//   case                                                        the value that stays
-//   there is no edit, or it equals the old or the new value     the service's
-//   the edit and the new value are tables                       decided for each field in them
-//   the old and the new value are equal                         the edit; it is uploaded later
-//   the edit only deletes what the service has deleted, too     the service's
-//   all others: both sides have changed the field               the edit, in conflict
+//   case                                                      old    new    edit    result
+//   1. there is no edit, or it equals the old or new value    Sea    Sky    Sea     Sky
+//   2. the edit and the new value are tables                  compare each field in them alone
+//   3. the service hasn't changed the field                   Sea    Sea    Fjord   Fjord
+//   4. the edit only deletes parts of a table that the service has deleted: the table is gone
+//   5. both sides have changed the field: it is in conflict   Sea    Sky    Fjord   Fjord
 //
-// While a field is in conflict, the service's value of it is recorded, too, and nothing of the
-// document is uploaded, until the user chooses one of the two. Some conflicts are resolved at once,
-// by rules. For example, the latest edit of an album wins.
+// In cases 3 and 5 the edit remains, to be uploaded. In a conflict, the service's value is recorded
+// too, and nothing of the document is uploaded until the user chooses one of the two. Until then,
+// case 5 applies to the field again whenever the service sends a new value. Some conflicts are
+// resolved at once, by rules: for example, the user is never asked about an album.
 //
-// What this device has uploaded belongs to the old value, even if no response came. Otherwise its
-// own edits, when the service sends them back, would look like those of another device.
+// Fields that this device has uploaded replace those of the old value. Otherwise its own edits
+// would look like those of another device when the service sends them back. If no response came to
+// an upload, a field counts as uploaded only if the new value has it as it was sent.
 
 #include "core/Table.h"
 
@@ -27,22 +29,24 @@ namespace talvo::EditRebase {
 /// A document at the time when the service sends a new value for it.
 struct Change {
   std::string_view docType;
-  Value oldValue;      ///< what the service sent last; absent if it never sent the document
-  Table localOverlay;  ///< the edits (see LocalOverlay.h), with notes of what was uploaded
+  Value oldValue;  ///< what the service sent last; absent if it never sent the document
+  /// The edits, the service's values of the fields in conflict, and what was uploaded since the old
+  /// value. LocalOverlay.h describes the format.
+  Table localOverlay;
   Table newValue;
-  /// The fields that the service has accepted, if the new value is the response to an upload.
+  /// If the new value is the response to an upload: the fields that were uploaded, with their
+  /// values.
   Value accepted = {};
 };
 struct Result {
-  Table localOverlay;  ///< the edits that remain, and the notes
+  Table localOverlay;  ///< without the edits that don't remain
   Table conflict;      ///< the service's value of each field in conflict
 };
-/// Returns what remains of the local overlay.
 Result rebase(const Change& change);
 
-/// Returns whether the overlay has edits that would change nothing on the service, given that the
-/// service has sent the same value again. Such edits would be uploaded for ever. For a document
-/// that is deleted on the service, all edits are needless.
+/// Returns whether `rebase` would drop edits although the service has sent the same value again. It
+/// has to be called then, or these edits, which change nothing, would be uploaded for ever. For a
+/// document that was deleted on the service, all edits are needless.
 bool hasNeedlessEdits(const Table& localOverlay, const Table& serverValue);
 
 }  // namespace talvo::EditRebase

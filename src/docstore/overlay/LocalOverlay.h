@@ -1,8 +1,7 @@
 #pragma once
 
-// The local edits of a document in the overlay store. No function here changes a table that it is
-// given, unless it takes the table by reference. EditRebase.h decides which edits remain when the
-// service sends a new value.
+// The local edits of a document in the overlay store. EditRebase.h decides which of them remain
+// when the service sends a new value.
 //
 // A *local overlay* says how a document differs from the service's value:
 //
@@ -27,7 +26,8 @@ Table mergeOverlay(const Table& target, const Table& overlay, Marks marks);
 /// Returns the overlay without its `_replace` marks, as the upload of edits needs it.
 Table withoutReplaceMarks(const Table& overlay);
 
-/// Marks an overlay as "uploaded" if it has no edits that the service lacks; else removes the mark.
+/// Sets the upload status of an overlay to "uploaded" if it has no edits that the service lacks;
+/// else removes the status.
 void updateUploadStatus(Table& localOverlay);
 /// Returns what is left of an overlay when its edits are discarded: notes of the device.
 Table withoutEdits(const Table& localOverlay);
@@ -38,7 +38,7 @@ Table withoutEdits(const Table& localOverlay);
 bool hasMark(const Value& value, const char* mark);
 /// Returns whether the value replaces a whole table, instead of being merged into it.
 bool isReplacement(const Value& value);
-/// Returns whether a key belongs to a note or a mark, not to a field.
+/// Returns whether a top-level key begins with "_", and so isn't a field of the document.
 bool isNote(const Value& key);
 
 /// Returns whether two values are equal, at any depth that can be stored.
