@@ -207,10 +207,8 @@ Promise<std::string> importFactP(Catalog& catalog, std::string assetId, const Fi
 }  // namespace
 
 Promise<void> ZuCatImport::checkSpaceP(Catalog& catalog) {
-  const std::string path = co_await catalog.docStore().dataCache()->pathP();
-  const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
-  if (!space) co_await Outcome::error("The free space of the disk can't be told");
-  if (space->free < HxZuPurgeSettings::minimumFreeSpace()) co_await Outcome::error("LowDiskSpace");
+  const double free = co_await HxZuPurgeSettings::freeSpaceP(catalog.docStore().dataCache());
+  if (free < HxZuPurgeSettings::minimumFreeSpace()) co_await Outcome::error("LowDiskSpace");
 }
 
 Running<std::string> ZuCatImport::targetPathP(Catalog& catalog, const Table& imageInfo) {
