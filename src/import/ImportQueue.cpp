@@ -87,11 +87,15 @@ void ImportQueue::enqueue(const Handler& handler, ImportItem item) {
   pumpLater();
 }
 
-void ImportQueue::queueFilePath(const Handler& handler, const std::string& path, ImportItem item) {
-  if (!LkImportUtils::isValidFilePath(path))
-    return reportAtEnd(handler, "failed", path, "invalid file path/extension");
-  item.filePath = path;
-  enqueue(handler, std::move(item));
+bool ImportQueue::queueFilePath(const Handler& handler, const std::string& path, ImportItem item) {
+  const bool isValid = LkImportUtils::isValidFilePath(path);
+  if (isValid) {
+    item.filePath = path;
+    enqueue(handler, std::move(item));
+  } else {
+    reportAtEnd(handler, "failed", path, "invalid file path/extension");
+  }
+  return isValid;
 }
 
 void ImportQueue::reportAtEnd(const Handler& handler, const char* status, const std::string& path,
@@ -111,7 +115,6 @@ void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
     handler->close();
     hasCanceled = true;
   }
-  isAutoImporting_ = false;
   isCanceling_ = isCanceling_ || hasCanceled;
 }
 
@@ -236,9 +239,7 @@ void ImportQueue::complete() {
   success_ = error_ = duplicate_ = 0;
   metrics_.resetQueueEntryCounts();
   shownProgress_->set({});
-  // This is also reset when an earlier request was canceled. Otherwise there would never be an
-  // automatic import again.
-  if (std::exchange(isAutoImporting_, false))
+  if (std::exchange(autoImport_, nullptr))
     log().info("set autoImportIsRunning = false upon completion");
   post(std::exchange(isCanceling_, false) ? "canceled" : "complete", {}, counts);
 }

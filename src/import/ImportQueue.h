@@ -28,9 +28,9 @@ class ImportQueue final : public ModuleState {
   Handler begin(const std::string& catalogId, const std::string& userId,
                 Kind kind = Kind::selected);
   void enqueue(const Handler& handler, ImportItem item);
-  /// Adds a file to the request. If its extension isn't supported, it's reported as failed at the
-  /// end.
-  void queueFilePath(const Handler& handler, const std::string& path, ImportItem item);
+  /// Adds a file to the request. If its extension isn't supported, returns false, and reports the
+  /// file as failed at the end.
+  bool queueFilePath(const Handler& handler, const std::string& path, ImportItem item);
 
   // Complete requests (ImportQueue_requests.cpp).
 
@@ -121,8 +121,7 @@ class ImportQueue final : public ModuleState {
   std::string keptPathInWork_;
   bool isPaused_ = false;
   bool isCanceling_ = false;
-  bool isAutoImporting_ = false;
-  Handler autoImport_;  // the latest automatic import
+  Handler autoImport_;  // the latest automatic import since the last completion
   // Counts since the last completion.
   size_t success_ = 0, error_ = 0, duplicate_ = 0;
 };

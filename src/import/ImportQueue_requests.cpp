@@ -102,12 +102,11 @@ AnyPromise ImportQueue::autoImport(const std::string& catalogId, const std::stri
     throw Error("autoImport cannot be performed on non-iOS platforms.");
   importKeptShots(userId);
   // That of a user who has just signed out only has to bring its last photo to an end.
-  if (isAutoImporting_ && !autoImport_->hasBeenOrWillBeClosed()) {
+  if (autoImport_ && !autoImport_->hasBeenOrWillBeClosed()) {
     log().info("Another auto-import request is already running; ignoring this duplicate request.");
     return LkPromises::resolvedPromiseP(Outcome::data(true));
   }
   Handler handler = begin(catalogId, userId, Kind::automatic);
-  isAutoImporting_ = true;
   autoImport_ = handler;
   addNewAssetsP(handler);
   return handler->requestP();

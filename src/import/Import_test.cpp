@@ -94,6 +94,16 @@ struct ImportTest : CatalogFixture {
       EXPECT_TRUE(dataOf(cache->getP(std::string(*thumbnail.md5.in(photo)))).as<DataBlob>());
     }
   }
+  /// Expects that a photo that has lost its file doesn't get that of the next "photo.png".
+  void expectNoOtherFile(const std::string& id) {
+    const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+    const std::string path(*AssetFields::originalFilePath.in(photo));
+    EXPECT_TRUE(LkFileUtils::remove(path).isData());
+    put("photo.png", picture(42));
+    importCard();
+    EXPECT_EQ(posts.back(), "complete 1 0 0 1");
+    EXPECT_FALSE(LkFileUtils::exists(path));
+  }
 
   const std::string card = device.disk().root() + "/card";
   Ref<HxWorkerThread> worker;
@@ -316,13 +326,7 @@ TEST_F(ImportTest, APhotoThatHasLostItsFileDoesntGetThatOfAnother) {
   put("photo.png", picture(41));
   importCard();
   const std::string id = rowsOf("SELECT docId FROM importSource");
-  const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
-  const std::string path(*AssetFields::originalFilePath.in(photo));
-  EXPECT_TRUE(LkFileUtils::remove(path).isData());
-  put("photo.png", picture(42));
-  importCard();
-  EXPECT_EQ(posts.back(), "complete 1 0 0 1");
-  EXPECT_FALSE(LkFileUtils::exists(path));
+  expectNoOtherFile(id);
 }
 
 TEST_F(ImportTest, ACopyThatHasLostItsFileDoesntGetThatOfAnother) {
@@ -330,13 +334,7 @@ TEST_F(ImportTest, ACopyThatHasLostItsFileDoesntGetThatOfAnother) {
   importCard();
   const std::string id = rowsOf("SELECT docId FROM importSource");
   const std::string copy = dataOf(ZuCatCopying::copyPhotoP(library(), id)).toText();
-  const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), copy)).table();
-  const std::string path(*AssetFields::originalFilePath.in(photo));
-  EXPECT_TRUE(LkFileUtils::remove(path).isData());
-  put("photo.png", picture(42));
-  importCard();
-  EXPECT_EQ(posts.back(), "complete 1 0 0 1");
-  EXPECT_FALSE(LkFileUtils::exists(path));
+  expectNoOtherFile(copy);
 }
 
 TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
