@@ -215,6 +215,7 @@ TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
   outcomeOf(worker->requestP(resumeImport()));
   world.runFor(1);
   EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "3");
+  EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), Value()) << "the sign-out only delayed it";
 
   device.disk().faults = {.room = 100};
   EXPECT_THAT(take(44), testing::StartsWith("error, ")) << "whoever has it hears of it";
@@ -409,6 +410,8 @@ TEST_F(ImportTest, TakesWhatIsNewAlsoForWhoSignsInMeanwhile) {
   }
   EXPECT_THAT(posts, testing::Not(testing::Contains(testing::StartsWith("failed"))))
       << "nothing is wrong with a photo whose user has left";
+  for (const cloud::User* each : {&ada, &ben})
+    EXPECT_EQ(LkPrefs::get(skippedFilesKey(each->id)), Value()) << "the next import takes them";
 }
 
 TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
@@ -499,7 +502,9 @@ TEST_F(ImportTest, GoesOnUnlessTheServiceRefusesTheCatalog) {
   LkPrefs::set(WompaMessages::syncEnabledB.name, true);
   LkPrefs::set(WompaMessages::accessErrorB.name, "4300");
   importCard();
-  EXPECT_NE(rowsOf("SELECT count(*) FROM importSource"), "5");
+  const std::string imported = rowsOf("SELECT count(*) FROM importSource");
+  EXPECT_NE(imported, "5");
+  EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), 5 - std::stoi(imported));
   LkPrefs::set(WompaMessages::accessErrorB.name, {});
   LkPrefs::set(WompaMessages::existsOnZuB.name, false);
   importCard();
