@@ -17,8 +17,8 @@ Ref<HxModel> makeAlbumsViewModel(const Ref<Catalog>& catalog,
                                  Generation generation = Generation::classic);
 
 /// The settings of one album. The value has `albumName`, and `sections` of rows, each with the
-/// event to send for it. For the newer screens, it has `name`, `shared`, `allowDownloads` and
-/// `albumId` instead.
+/// event to send for it. For the newer screens, it has `name`, `shared`, `allowDownloads`,
+/// `albumId` and `deletedMessage` (see OpenItem.h) instead.
 Ref<HxModel> makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog, const std::string& albumId,
                                          Generation generation = Generation::classic);
 
