@@ -212,7 +212,7 @@ std::string galleryHost() {
 struct Settings {
   Value name, isShared;
   bool allowsDownloads;
-  Value deletedMessage;
+  Value linkMessage, deletedMessage;
 };
 
 Table sharingRows(const Settings& album) {
@@ -252,7 +252,8 @@ Table settingsOf(const Settings& album) {
       {"title", fromZString("$$$/AlbumInfo/SectionHeader/Name=Name")},
       {"rows", Table::list({Table{{"cellType", "textField"}, {"initialValue", album.name}}})}};
   const Table sharing{{"title", fromZString("$$$/AlbumInfo/SectionHeader/WebSharing=Web Sharing")},
-                      {"rows", sharingRows(album)}};
+                      {"rows", sharingRows(album)},
+                      {"footer", album.linkMessage}};
   const Table deletion{
       {"rows",
        Table::list({Table{{"title", fromZString("$$$/AlbumInfo/DeleteThisAlbum=Delete this Album")},
@@ -280,6 +281,24 @@ Promise<Table> sharingInfoP(Ref<Catalog> catalog, std::string albumId) {
 }
 
 }  // namespace
+
+AnyBehavior TalAlbumsModel::linkMessageB(const Ref<Catalog>& catalog, const std::string& albumId) {
+  struct Link {
+    bool isShared;
+    Value url, connection;
+  };
+  return combineB(
+      [](const Link& now) -> Value {
+        const bool isOffline =
+            now.connection == "unreachable" || now.connection == "interventionRequired";
+        if (!now.isShared || now.url.isText() || !isOffline) return {};
+        return fromZString(
+            "$$$/AlbumShare/LinkWaits/Message=Waiting for a network connection. The album gets its web link as soon as there is one.");
+      },
+      {{&Link::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
+       {&Link::url, ZuCatSharing::sharedAlbumUrlB(*catalog, albumId)},
+       {&Link::connection, catalog->zuHostIsReachableB()->relayB()}});
+}
 
 AnyBehavior TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {
   return ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
@@ -329,12 +348,14 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
                      {"shared", now.isShared},
                      {"allowDownloads", now.allowsDownloads},
                      {"albumId", albumId},
+                     {"linkMessage", now.linkMessage},
                      {"deletedMessage", now.deletedMessage}};
       },
       {{&Settings::name, ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
        {&Settings::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
        {&Settings::allowsDownloads,
         ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)},
+       {&Settings::linkMessage, linkMessageB(catalog, albumId)},
        {&Settings::deletedMessage, album.deletedMessageB()}}));
   addRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "renames the album", [=](std::string_view text) {

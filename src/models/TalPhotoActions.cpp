@@ -224,14 +224,21 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
 }
 
 Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
-  auto model = make<HxModel>(
-      LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
+  const Variable<Value> sharedAlbum{Value()};
+  auto linkMessageB = [catalog](const Value& albumId) {
+    return albumId.isText() ? TalAlbumsModel::linkMessageB(catalog, albumId.toText())
+                            : LkReactive::constantB();
+  };
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)},
+            {"linkMessage", sharedAlbum->get()->closingMapSwitchB(linkMessageB)}}));
   model->onOpen(
       "createAlbum(name, assetIds)", "creates an album with these photos, and returns its id",
       [catalog](std::string name, Table ids) { return createAlbumP(catalog, name, ids); });
   model->onOpen(
       "shareAlbum(albumId)", "shares an album by a web link, and returns the link",
-      [catalog](std::string albumId) {
+      [=](std::string albumId) {
+        sharedAlbum.set(albumId);
         return AnyPromise(shareAlbumP(catalog, albumId)
                               ->observeP(AlbumErrors::postOnError(AlbumErrors::Generation::classic,
                                                                   AlbumErrors::shareError(), "")));

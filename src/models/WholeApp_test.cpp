@@ -294,6 +294,29 @@ TEST_F(DeletedElsewhereTest, TheAlbumOnTheScreenTakesNoMoreChanges) {
   albums.open("renameAlbum", {album, "Norge"}).shows("Error = This album was deleted");
 }
 
+TEST_F(WholeAppTest, SaysThatAWebLinkWaitsForAConnection) {
+  auto adding = phone.library.open("photoAddToNewAlbum");
+  const Value album = adding.resultOf("createAlbum", {"Norway", Table::list({phone.import(160)})});
+  settle();
+  auto settings = adding.open("albumSettingsViewModel", {album});
+  phone.device.process->reachability().set("unreachable");
+  auto ask = [&](size_t model, const char* name, const Values& values) {
+    return phone.keep([&] {
+      const PlainValues arguments(values);
+      const ModelSource link = phone.models()[model]->models.find(name)->second(arguments.values());
+      return make<HxModel>(LkReactivePromiseBridge::promiseToBehavior(link.promise));
+    });
+  };
+  const size_t last = phone.models().size() - 1;
+  const Screen links[] = {ask(last - 1, "shareAlbum", {album}), ask(last, "shareAlbumUrl", {})};
+  for (const Screen& screen : {adding, settings}) screen.shows("Waiting for a network connection");
+  for (const Screen& link : links) EXPECT_THAT(link.text(), Not(HasSubstr("http")));
+  phone.device.process->reachability().set("wifi");
+  for (const Screen& link : links) link.shows("http");
+  for (const Screen& screen : {adding, settings})
+    EXPECT_THAT(screen.text(), Not(HasSubstr("Waiting for a network connection")));
+}
+
 TEST_F(WholeAppTest, EndsWhileScreensAreOpen) {
   phone.library.open("activityViewModel");
   phone.library.open("makeActivityBadgeModel");
