@@ -341,8 +341,10 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
                                                          const std::string& albumId,
                                                          Generation generation) {
   const OpenItem album = OpenItem::album(catalog, albumId);
+  const auto lastName = std::make_shared<std::string>();
   auto model = make<HxModel>(combineB(
       [=](const Settings& now) {
+        if (now.name.isText()) *lastName = now.name.toText();
         if (generation == Generation::classic) return settingsOf(now);
         return Table{{"name", now.name},
                      {"shared", now.isShared},
@@ -363,7 +365,11 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
     if (name.empty()) return Promise<void>(Outcome::data(true));
     return Promise<void>(
         album.changeP([&] { return ZuCatAlbums::renameAlbumP(*catalog, albumId, name); })
-            ->observeP(AlbumErrors::reportIfError_rename(name, generation)));
+            ->observeP([=](const Outcome& outcome) {
+              // Screens also send the unchanged name when they close after deleting the album.
+              if (OpenItem::isDeletion(outcome) && name == *lastName) return;
+              AlbumErrors::reportIfError_rename(name, generation)(outcome);
+            }));
   });
   model->onEvent(
       "setSharingEnabled(isShared)", "starts or stops sharing the album by a web link",

@@ -284,6 +284,8 @@ TEST_F(DeletedElsewhereTest, TheAlbumOnTheScreenTakesNoMoreChanges) {
   phone.library.open("albumsViewModel").send("deleteAlbum", {album});
   for (const Screen& screen : {detail, settings}) screen.shows("This album was deleted");
 
+  settings.send("commit", {"Norway"});
+  EXPECT_THAT(laptop.errors.text(), HasSubstr("errorQueue = {}")) << "the name is the same";
   const Table photos = Table::list({photo});
   expectRefused({{settings, "commit", {"Norge"}},
                  {settings, "setSharingEnabled", {true}},
