@@ -39,12 +39,12 @@ Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 /// Moves a file that the service has too to the caches, where it may be purged. The file stays
 /// where it is while somebody reads it.
 Promise<void> moveToCachesP(const Upload& upload, const std::string& path,
-                            const std::function<Promise<void>(const std::string& path)>& recordP) {
+                            const AppFolders::RecordPath& recordP) {
   const auto claim = FileLocks::current().claim(path);
   if (!claim) return recordP(path);
-  return AppFolders::moveP(*upload.arguments.indexStore, path, "spindaraDocuments",
-                           "spindaraCaches", recordP)
-      ->observeP([claim](const Outcome&) {});
+  return AppFolders::moveP(
+      *upload.arguments.indexStore, path, "spindaraDocuments", "spindaraCaches",
+      [claim, recordP](const std::string& newPath) { return recordP(newPath); });
 }
 
 enum class Kind : bool { rendition, file };
