@@ -166,6 +166,8 @@ Promise<void> makePicturesP(const Upload& upload) {
     if (!picture->fields.revId.in(asset)) picture->markAsNew(overlay);
     picture->fields.md5.set(overlay, md5);
     picture->fields.size.set(overlay, static_cast<double>(jpeg->view().size()));
+    if (picture->fields.zuUpdateRendition.in(asset))
+      picture->fields.zuUpdateRendition.remove(overlay);
     edits.push_back({overlay, &picture->fields.md5});  // the photo may have a new look meanwhile
   }
   co_await upload.arguments.docStore->dataCache()->putAllP(blobs);
@@ -184,14 +186,17 @@ Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPict
   const auto jpeg = co_await upload.arguments.docStore->dataCache()->getP(std::string(*md5));
   if (jpeg) {
     co_await putRenditionP(upload, picture, revision, *jpeg);
-  } else {
-    log().warn("No data in cache for %s for photo ID %s. Huh.", picture->name,
-               upload.arguments.docId);
-    const Outcome made = co_await settled(makePicturesP(upload));
-    if (made.isData()) co_return;  // they are sent in a later step
-    co_await markRenditionMissingP(upload, *picture, revision);
+    co_return co_await updateRenditionP(upload, picture, revision);
   }
-  co_await updateRenditionP(upload, picture, revision);
+  log().warn("No data in cache for %s for photo ID %s. Huh.", picture->name,
+             upload.arguments.docId);
+  const Outcome made = co_await settled(makePicturesP(upload));
+  if (made.isData()) co_return;  // they are sent in a later step
+  // The service may have to create the rendition. If it can't be reached or is busy, it's asked
+  // again later.
+  const ServiceAnswer created = co_await settled(updateRenditionP(upload, picture, revision));
+  if (created.isError() && (created.httpStatus == 0 || created.httpStatus == 503)) co_await created;
+  co_await markRenditionMissingP(upload, *picture, revision);
 }
 
 Promise<void> UploadSteps::uploadAssetProxyP(Upload& upload) {
