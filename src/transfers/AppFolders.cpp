@@ -14,6 +14,8 @@ std::optional<std::string> AppFolders::relativePathIn(const char* folder, const 
 namespace {
 
 Promise<bool> isNamedP(HxIndexStore& index, std::string path) {
+  // An original may arrive while its catalog closes.
+  if (index.hasBeenOrWillBeClosed()) co_return Outcome::error("The library has closed");
   const Rows photos =
       co_await index.queryP("SELECT 1 FROM cacheReferences WHERE md5 == ? LIMIT 1", {path});
   co_return !photos.empty();
