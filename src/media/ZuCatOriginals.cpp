@@ -58,7 +58,6 @@ struct Download {
 /// Records the file's path in the photo's document, unless another thread has downloaded the file,
 /// too. Resolves with the current document.
 Promise<Table> recordPathP(Download download, Table overlay) {
-  if (download.catalog->hasBeenOrWillBeClosed()) co_return Outcome::error("The library has closed");
   const auto& path = download.kind.path;
   co_await download.catalog->docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset},
