@@ -145,11 +145,11 @@ void mapCacheReferences(const Table& document, Emit& emit) {
   auto rendition = [&](const AssetPicture& picture, double usual) {
     const Rendition& fields = picture.fields;
     auto key = fields.md5.in(document);
-    emitReference(
-        document,
-        {picture.name, key ? std::optional(std::string(*key)) : std::nullopt,
-         fields.size.in(document), fields.epoch.in(document), usual, picture.isSent(document)},
-        emit);
+    emitReference(document,
+                  {picture.name, key ? std::optional(std::string(*key)) : std::nullopt,
+                   fields.size.in(document), fields.epoch.in(document), usual,
+                   picture.isReplaceable(document)},
+                  emit);
   };
   auto file = [&](const char* name, const OriginalFile& fields, const Field<Text>& path,
                   double usual, bool hasUploaded) {
