@@ -4,9 +4,12 @@
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCatalog.h"
+#include "catalog/ZuCatalogIndexDefinitions.h"
+#include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
+#include "docstore/HxZuDocStorePath.h"
 #include "docstore/slots/HxDocStore.h"
 #include "documents/UserFields.h"
 #include "net/HxURI.h"
@@ -255,6 +258,42 @@ Running<void> deleteLocalP(Ref<Catalog> catalog) {
   co_await outcome;
 }
 
+// Finds a photo of another user whose original the service doesn't have. Copies of photos don't
+// count, since any user may have made them.
+constexpr const char* kPhotosOfOthers = R"(
+    SELECT 1 FROM cacheReferences JOIN coreInfo USING( docId )
+    WHERE renditionName == 'original' AND hasUploaded == 0 AND copyTimestamp IS NULL
+      AND importedBy NOT IN ( '', ?1 )
+    LIMIT 1)";
+
+Promise<bool> hasPhotosOfOthersP(std::string userId, std::string catalogId) {
+  if (ZuFilePaths::hasShotsOfOthers(catalogId, userId)) co_return true;
+  const BrieflyOpened documents(catalogId);
+  const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
+  const Outcome photos = co_await settled(index->queryP(kPhotosOfOthers, {userId}));
+  index->close();
+  co_return !photos.isData() || !Parameter<Rows>::read(photos[0]).empty();
+}
+
+/// Resolves with whether another user who has signed in on this device has had the catalog in a
+/// list, and hasn't left or deleted it here.
+Promise<bool> isKnownToOthersP(std::string userId, std::string catalogId) {
+  for (const std::string& id : HxZuDocStorePath::storedIds()) {
+    if (id == userId || id == catalogId) continue;
+    const BrieflyOpened other(id);  // a user, or another catalog, which never has this document
+    const auto [known, edits] = co_await other.store->docValueOnceP(Document::kCatalog, catalogId);
+    if (derefOpt(known, "id").isText()) co_return true;
+  }
+  co_return false;
+}
+
+Promise<bool> isNeededByOthersP(std::string userId, std::string catalogId,
+                                ZuCatalogList::Ending ending) {
+  if (ending == ZuCatalogList::Ending::left && co_await isKnownToOthersP(userId, catalogId))
+    co_return true;
+  co_return co_await hasPhotosOfOthersP(userId, catalogId);
+}
+
 Promise<void> deleteP(ZuUser& user, std::string id) {
   // Opens the catalog before the request: if the user signs out meanwhile, it can't be opened any
   // more.
@@ -266,11 +305,10 @@ Promise<void> deleteP(ZuUser& user, std::string id) {
     answer = co_await settled(user.getP(catalogUrl(id), options));
     isDeleted = answer.isDeleted();
   }
-  if (!isDeleted) {
-    catalog->close();
-    co_await Outcome::error(answer.reason());
-  }
-  deleteLocalP(catalog);
+  if (isDeleted)
+    co_await ZuCatalogList::deleteLocalUnlessNeededP(*catalog, ZuCatalogList::Ending::deleted);
+  catalog->close();
+  if (!isDeleted) co_await Outcome::error(answer.reason());
   ZuCatalogList::requestCatalogReload(user);
 }
 
@@ -359,6 +397,22 @@ Running<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catal
 }
 Running<void> ZuCatalogList::deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId) {
   co_await deleteLocalP(Catalog::openDirectly(catalogId, Ref(&user)));
+}
+Promise<void> ZuCatalogList::deleteLocalUnlessNeededP(Catalog& catalog, Ending ending) {
+  const std::string user = catalog.zuUserId(), id = catalog.getCatalogId();
+  const Outcome isNeeded = co_await settled(isNeededByOthersP(user, id, ending));
+  // Here, nobody else can sign in between the decision and the deletion.
+  const bool isOthersTurn = ZuAccountService::getCurrentUserId().value_or(user) != user;
+  if (isNeeded[0] == false && !isOthersTurn) {
+    ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
+  } else {
+    log().info("Catalog %s stays on this device for other users: %s", id, isNeeded.toText());
+    forgetCatalogP(user, id);
+  }
+}
+Running<void> ZuCatalogList::forgetCatalogP(std::string userId, std::string catalogId) {
+  const BrieflyOpened user(userId);
+  co_await user.store->setServerValueP(Document::kCatalog, catalogId, {});
 }
 Running<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view catalogId) {
   return acceptInviteP(user, std::string(Uuid(catalogId)));
