@@ -2,8 +2,8 @@
 // kills. Whatever the others do, nothing is lost of what somebody has made who hasn't left.
 
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCaptions.h"
 #include "catalog/ZuCatComments.h"
-#include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuFilePaths.h"
 #include "core/Format.h"
@@ -147,7 +147,7 @@ struct MembersHistory : SyncFixture {
         comments.emplace(id.toText(), Made{user});
       } else {
         tablet->dataOf(
-            [&] { return ZuCatPhotoInfo::setAssetCaptionP(*tablet->catalog, photo, text); });
+            [&] { return ZuCatCaptions::setAssetCaptionP(*tablet->catalog, photo, text); });
         if (auto known = photos.find(photo); known != photos.end())
           known->second.caption = text, known->second.captionBy = user;
       }
