@@ -15,7 +15,9 @@ namespace {
 
 struct MembersHistory : SyncFixture {
   explicit MembersHistory(uint64_t seed)
-      : SyncFixture(seed), random(seed), hasOwner(seed % 2 == 0) {}
+      : SyncFixture(seed), random(seed), hasOwner(seed % 2 == 0) {
+    usesSlotStore = seed % 5 == 4;
+  }
   void TestBody() override {}
   size_t pick(size_t count) { return random() % count; }
   void tell(const std::string& what) { told += formatText("%7.1f %s\n", world.now(), what); }
@@ -34,7 +36,7 @@ struct MembersHistory : SyncFixture {
   };
 
   std::string anyPhoto() {
-    const auto shown = tablet->column("SELECT docId FROM coreInfo");
+    const auto shown = tablet->column("SELECT docId FROM importSource");
     return shown.empty() ? "" : shown[pick(shown.size())];
   }
   void invite(Person& guest) {
@@ -89,6 +91,12 @@ struct MembersHistory : SyncFixture {
       }
       if (pick(2) == 0) handTo(leaver);
     }
+    if (isSlow && pick(4) == 0) {
+      kill();
+      settle(20);
+      removeOnService(leaver);  // in case the request hadn't arrived
+      left = "data, true";
+    }
     world.runUntil([&] { return left.has_value(); }, 600);
     tell(leaver.email + " has left: " + left.value_or("no answer"));
     if (left == "data, true") {
@@ -106,12 +114,21 @@ struct MembersHistory : SyncFixture {
     for (auto& [id, photo] : photos)
       if (photo.captionBy == &leaver) photo.caption = "";  // nobody can tell
   }
+  void removeOnService(const Person& guest) {
+    cloud.answer(ann.request("POST", "/v1.0/catalogs/" + catalogId,
+                             R"({"users":["-mailto:)" + guest.email + R"("]})"));
+  }
+  void kill() {
+    tell("killed");
+    tablet->kill();
+    tablet->start();
+    showLibraries();
+  }
   /// The owner removes somebody, whose photos, albums and captions the others still send.
   void throwOut(Person& guest) {
     if (!std::exchange(guest.isMember, false)) return;
     tell(guest.email + " is removed");
-    cloud.answer(ann.request("POST", "/v1.0/catalogs/" + catalogId,
-                             R"({"users":["-mailto:)" + guest.email + R"("]})"));
+    removeOnService(guest);
     std::erase_if(comments, [&](const auto& made) { return made.second.by == &guest; });
     if (user == &guest) pick(2) == 0 ? leave() : handToAnyMember();
   }
@@ -170,10 +187,7 @@ struct MembersHistory : SyncFixture {
     } else if (kind < 16) {
       handToAnyMember();
     } else {
-      tell("killed");
-      tablet->kill();
-      tablet->start();
-      showLibraries();
+      kill();
     }
   }
 
@@ -198,14 +212,15 @@ struct MembersHistory : SyncFixture {
     }
     Device& phone = add("phone", ann);
     settle(200);
-    const auto shown = phone.column("SELECT docId FROM coreInfo");
+    const auto shown = phone.column("SELECT docId FROM importSource");
     for (auto& [id, photo] : photos) {
       EXPECT_THAT(shown, testing::Contains(id));
       if (!photo.caption.empty())
         EXPECT_EQ(phone.document("asset", id)["caption"].toText(), photo.caption) << id;
     }
     const auto said = phone.column("SELECT docId FROM comment");
-    for (auto& [id, comment] : comments) EXPECT_THAT(said, testing::Contains(id));
+    for (auto& [id, comment] : comments)
+      if (!usesSlotStore) EXPECT_THAT(said, testing::Contains(id));  // the slot store sends none
     const auto named = phone.column("SELECT docId FROM albums");
     for (auto& [id, album] : albums) EXPECT_THAT(named, testing::Contains(id));
   }
