@@ -97,8 +97,8 @@ struct MembersHistory : SyncFixture {
       removeOnService(leaver);  // in case the request hadn't arrived
       left = "data, true";
     }
-    world.runUntil([&] { return left.has_value(); }, 600);
-    tell(leaver.email + " has left: " + left.value_or("no answer"));
+    EXPECT_TRUE(world.runUntil([&] { return left.has_value(); }, 600));
+    tell(leaver.email + " has left: " + *left);
     if (left == "data, true") {
       forgetWhatIsBy(leaver);
     } else {
