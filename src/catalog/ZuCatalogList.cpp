@@ -16,6 +16,7 @@
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
+#include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
@@ -171,6 +172,20 @@ Promise<void> storeListP(ZuUser& user, Field<Table> field, Table list) {
       {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
 }
 
+/// Resolves with whether a catalog has the id of somebody who uses this device. It would be stored
+/// over that user's documents. Only an attacker creates such a catalog.
+Promise<bool> isIdOfUserP(ZuUser& user, std::string catalogId) {
+  if (catalogId == user.id()) co_return true;
+  if (!LkFileUtils::exists(HxZuDocStorePath::folderOf(Uuid(catalogId)))) co_return false;
+  const auto [known, edits] =
+      co_await user.documents().docValueOnceP(Document::kCatalog, catalogId);
+  if (Document::changeCounter.in(known.tableOrEmpty())) co_return false;
+  const BrieflyOpened documents(catalogId);
+  const auto [profile, changes] =
+      co_await documents.store->docValueOnceP(UserFields::kType, catalogId);
+  co_return Document::changeCounter.in(profile.tableOrEmpty()).has_value();
+}
+
 Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   const unsigned turn = ++user.state<State>().turns[source].asked;
   std::string query = source->query;
@@ -193,9 +208,7 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   if (const Value& catalogs = decoded.table()["catalogs"]; catalogs.isTable())
     for (const Value& catalog : catalogs.table().items()) {
       auto id = catalog.isTable() ? idIn(catalog.table()) : std::nullopt;
-      // A catalog with the user's own id would be stored over the user's document. Only an attacker
-      // creates one.
-      if (!id || *id == user.id()) continue;
+      if (!id || co_await isIdOfUserP(user, *id)) continue;
       entries.push_back(entryOf(*id, catalog.table(), decoded.table()["base"]));
       known.append(Table::list({*id, catalog}));
     }
