@@ -16,9 +16,9 @@
 //
 // An empty table starts with a bulk load: it is filled without its SQL indexes, which is faster, up
 // to `bulkLoadUntil`, the store's change counter at that time. A document that is changed meanwhile
-// comes later. So each document comes only once, and no rows have to be replaced. Then the SQL
-// indexes are created. Only after that does the table count as up to date, and takes later
-// documents.
+// gets a later number, and is mapped after the bulk load, perhaps for the second time. So the bulk
+// load itself never has to replace rows. When it has ended, the SQL indexes are created. Only then
+// does the table count as up to date, and takes later documents.
 //
 // TableWriter.h decides when all of this happens.
 

@@ -7,16 +7,17 @@
 //
 //   variable ──link──▶ map ──link──▶ sink, which calls a callback
 //
-// A node stays alive while something outside the graph refers to it (a handle, a Ref or a value),
-// or while one of these nodes is alive:
-// - a successor of it: the sink keeps the map alive, and the map the variable;
-// - a predecessor of it, if the node is a sink or leads to one: the variable keeps the map alive,
-//   and the map the sink, so that the callback is called although nobody has a handle of the sink;
-// - a node that has a handle of it in its callable, its value or its members (see HandleHolder.h).
+// A node is in use if something outside the graph refers to it (a handle, a Ref or a value). A node
+// that is in use also keeps these nodes in use, and they keep others, and so on:
+// - its predecessors: a sink keeps its map, and the map its variable;
+// - its successors that are sinks or lead to one: the variable keeps the map, and the map the sink,
+//   so that the callback is called although nobody has a handle of the sink;
+// - the nodes of which it has a handle in its callable, its value or its members (HandleHolder.h).
+// Nodes that only keep one another aren't in use.
 //
-// When a node loses one of these, the graph checks it during the thread's next housekeeping. Nodes
-// that are no longer in use are destroyed together, without being closed. Until then, a weak
-// reference can still revive them.
+// When something stops keeping a node, the graph checks the node during the thread's next
+// housekeeping. Nodes that are no longer in use are destroyed together, without being closed. Until
+// then, a weak reference can still revive them.
 
 #include "core/Call.h"
 #include "core/HxCloseSupport.h"

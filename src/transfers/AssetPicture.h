@@ -3,8 +3,8 @@
 // The smaller pictures of an asset: who has them, this device or the service.
 //
 // What a picture shows is the asset's *look*: the result of its develop settings. When somebody
-// edits the look on a device, that device makes the pictures, and sends them together with a new
-// revision of the asset. All others download them. `state` says how far this is:
+// edits the look on a device, that device makes the pictures. It sends a new revision of the asset,
+// and then the pictures, which all others download. `state` says how far this is:
 //
 //   edited here ──▶ toBeSent ──▶ sent ◀── toBeFetched ◀── awaited ◀── edited on another device
 //
@@ -37,14 +37,17 @@ struct AssetPicture {
     toBeSent,     ///< this device has the picture, and has to send it, perhaps again
     sent,         ///< this device and the service have the picture
     toBeFetched,  ///< only the service has it; this device has none, or one of an earlier look
-    overtaken,    ///< as before, but this device has a picture of its own edit that was never sent
-    awaited,      ///< neither has the picture; another device will send it
+    awaited,      ///< neither has it yet: another device has still to send it
+    /// Only the service has it. This device has one of a look that was chosen here and never sent,
+    /// since another device's look has replaced it. That picture isn't deleted to make room.
+    overtaken,
   };
   /// Returns where the picture of the asset's present look is.
   State state(const Table& asset) const;
   /// Returns where the picture of a revision is.
   State state(const Table& asset, std::optional<std::string_view> revision) const;
-  /// Returns whether this device may delete its picture, because it could download the present one.
+  /// Returns whether this device may delete its own picture to make room: whether the state is
+  /// `sent` or `toBeFetched`.
   bool isReplaceable(const Table& asset) const;
   /// Returns whether the service has any picture, perhaps of an earlier look.
   bool isOnService(const Table& asset) const;

@@ -14,9 +14,10 @@
 //   5. both sides have changed the field: it is in conflict   Sea    Sky    Fjord   Fjord
 //
 // In cases 3 and 5 the edit remains, to be uploaded. In a conflict, the service's value is recorded
-// too, and nothing of the document is uploaded until the user chooses one of the two. Until then,
-// case 5 applies to the field again whenever the service sends a new value. Some conflicts are
-// resolved at once, by rules: for example, the user is never asked about an album.
+// too, and nothing of the document is uploaded until the user chooses one of the two. Until then
+// the field stays in conflict, also when the service sends the document again and hasn't changed
+// this field since. Some conflicts are resolved at once, by rules: for example, the user is never
+// asked about an album.
 //
 // Fields that this device has uploaded replace those of the old value. Otherwise its own edits
 // would look like those of another device when the service sends them back. If no response came to
