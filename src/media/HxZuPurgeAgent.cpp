@@ -1,5 +1,6 @@
 #include "media/HxZuPurgeAgent.h"
 
+#include "accounts/ZuAccountService.h"
 #include "core/LkLogging.h"
 #include "media/HxZuPurgeSettings.h"
 #include "media/OriginalFiles.h"
@@ -183,6 +184,15 @@ Promise<void> HxZuPurgeAgent::purgeVictimsInListP(Rows victims, double spaceNeed
   }
 }
 
+Promise<void> HxZuPurgeAgent::checkServiceP(std::string photoId, const OriginalKind* original) {
+  const auto userId = ZuAccountService::getCurrentUserId();
+  const auto [photo, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
+  const bool isThere =
+      userId && photo.isTable() &&
+      co_await isOnServiceNowP(ZuUser::make(*userId), documents_, photo.table(), original);
+  if (!isThere) co_await Outcome::error("The service doesn't confirm that it has it");
+}
+
 Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionName,
                                      std::string key) {
   const OriginalKind* original = originalKind(renditionName);
@@ -192,6 +202,7 @@ Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
                    key);
     co_return false;
   }
+  if (original) co_await checkServiceP(photoId, original);
   purged_++;
   // Copies of a photo may share a file.
   const Rows others = co_await index_->queryP(kOtherUsesSql, {key, photoId, renditionName});

@@ -3,7 +3,8 @@
 // Keeps a catalog's files from filling the disk. Every 40 seconds, a session
 //
 //   - deletes the least recently used previews and originals, if less disk space is free than
-//     HxZuPurgeSettings::purgeThreshold. It only deletes files that the service has, too;
+//     HxZuPurgeSettings::purgeThreshold. It only deletes files that the service has, too, and asks
+//     the service for each original before it deletes that;
 //   - deletes entries of the data cache that no photo refers to;
 //   - moves originals that the service has to the caches folder, where they may be purged, unless
 //     the user wants to keep all originals on this device;
@@ -55,6 +56,8 @@ class HxZuPurgeAgent final : public Closeable {
   /// Deletes one rendition or original. Resolves with false if the file has to stay, for example
   /// because somebody is reading it.
   Promise<bool> purgeP(std::string photoId, std::string renditionName, std::string key);
+  /// Fails unless the service confirms that it has the original.
+  Promise<void> checkServiceP(std::string photoId, const OriginalKind* original);
   Promise<void> compareCacheP();
   void compare(const Table& keys, const Rows& references);
   Promise<void> moveToCachesP();

@@ -81,11 +81,9 @@ Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   ServiceAnswer answer =
       co_await upload.sendP(payload, body, jsonOptions(methodFor(upload.document)));
-  // An album that the service never had can't have been deleted there.
-  if (answer.isMissing() && Document::created.in(upload.document)) {
+  // If somebody has deleted the album, this is refused too, and the feed of updates reports it.
+  if (answer.isMissing() && Document::created.in(upload.document))
     answer = co_await settled(sendAlbumAnewP(upload));
-    if (answer.isMissing()) co_return co_await upload.setServerValueP(deleted());
-  }
   if (!answer.isStored()) co_await refusal(body, answer);
   co_await reloadP(upload, payload);
 }
