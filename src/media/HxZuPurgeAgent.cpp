@@ -163,6 +163,7 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
                                : Outcome::error("Some files couldn't be deleted"));
     stuck_ = Table();
   }
+  co_await confirmP(victims);
   co_await purgeVictimsInListP(victims, spaceNeeded);
 }
 
@@ -184,13 +185,26 @@ Promise<void> HxZuPurgeAgent::purgeVictimsInListP(Rows victims, double spaceNeed
   }
 }
 
-Promise<void> HxZuPurgeAgent::checkServiceP(std::string photoId, const OriginalKind* original) {
+Promise<void> HxZuPurgeAgent::confirmP(Rows victims) {
+  constexpr double kMostRequests = 10;  // at the same time
+  confirmed_.clear();
+  Table originals;
+  for (auto [photoId, renditionName, path, size] : victims.as<Text, Text, Text, double>())
+    if (originalKind(renditionName))
+      originals.append(Table{{"photoId", photoId}, {"kind", renditionName}, {"path", path}});
+  co_await LkPromises::allP([this](const Table& original) { return confirmOriginalP(original); },
+                            originals, kMostRequests);
+}
+
+Promise<void> HxZuPurgeAgent::confirmOriginalP(Table original) {
   const auto userId = ZuAccountService::getCurrentUserId();
-  const auto [photo, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
-  const bool isThere =
-      userId && photo.isTable() &&
-      co_await isOnServiceNowP(ZuUser::make(*userId), documents_, photo.table(), original);
-  if (!isThere) co_await Outcome::error("The service doesn't confirm that it has it");
+  const Outcome photo =
+      co_await settled(documents_->docValueOnceP(Document::kAsset, original["photoId"].text()));
+  if (!userId || !photo.isData()) co_return;
+  const Outcome isThere =
+      co_await settled(isOnServiceNowP(ZuUser::make(*userId), documents_, photo[0].tableOrEmpty(),
+                                       originalKind(original["kind"].text())));
+  if (isThere.isData() && isThere[0].isTrue()) confirmed_.insert(original["path"].toText());
 }
 
 Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionName,
@@ -202,7 +216,8 @@ Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
                    key);
     co_return false;
   }
-  if (original) co_await checkServiceP(photoId, original);
+  if (original && !confirmed_.contains(key))
+    co_await Outcome::error("The service doesn't confirm that it has it");
   purged_++;
   // Copies of a photo may share a file.
   const Rows others = co_await index_->queryP(kOtherUsesSql, {key, photoId, renditionName});

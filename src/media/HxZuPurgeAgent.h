@@ -56,8 +56,10 @@ class HxZuPurgeAgent final : public Closeable {
   /// Deletes one rendition or original. Resolves with false if the file has to stay, for example
   /// because somebody is reading it.
   Promise<bool> purgeP(std::string photoId, std::string renditionName, std::string key);
-  /// Fails unless the service confirms that it has the original.
-  Promise<void> checkServiceP(std::string photoId, const OriginalKind* original);
+  /// Asks the service for those of the victims that are originals. `confirmed_` then has the paths
+  /// of those that it has.
+  Promise<void> confirmP(Rows victims);
+  Promise<void> confirmOriginalP(Table original);
   Promise<void> compareCacheP();
   void compare(const Table& keys, const Rows& references);
   Promise<void> moveToCachesP();
@@ -76,6 +78,7 @@ class HxZuPurgeAgent final : public Closeable {
   Ref<LkPromiseResolver> purgingAll_;  // set while everything is purged
   Promise<void> purgeFinished_;
   int purged_ = 0;  // in this session
+  std::set<std::string> confirmed_;
   // Ids of photos whose files couldn't be deleted or moved. They are tried again after all others.
   Table stuck_;
   Table unmovable_;
