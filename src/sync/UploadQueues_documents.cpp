@@ -139,16 +139,12 @@ class UploadPass final : public Object {
     if (!reload.isData()) upload->capture->set("reloadResult", describeResponse(reload));
   }
 
-  /// Acts on a document that the service doesn't have. A photo or album goes up again if the service
-  /// has lost it. A comment or share is deleted here with the photo or album that it belongs to, and
-  /// otherwise waits until the service has that.
+  /// Acts on a document that the service doesn't have. Only the feed of updates tells whether it has
+  /// been deleted there. So it stays, unless it is a comment or share of something that has been
+  /// deleted. The upload steps of albums and shares send lost ones as new ones themselves.
   Promise<void> handleMissingP(Ref<Upload> upload) {
-    const Table& document = upload->before;
-    if (upload->type == Document::kAsset) co_return co_await sendAgainP(context_, document);
-    // An edited album is sent as a new one in its upload step.
-    if (upload->type == Document::kAlbum) co_return;
-    const bool isLostShare = upload->type == Document::kSpace && Document::created.in(document);
-    if (isLostShare || co_await isOwnerDeletedP(*upload))
+    if (upload->type == Document::kAsset) co_return co_await sendAgainP(context_, upload->before);
+    if (co_await isOwnerDeletedP(*upload))
       co_await deleteHereP(context_, upload->type, upload->id);
   }
   Promise<bool> isOwnerDeletedP(const Upload& upload) const {

@@ -171,12 +171,14 @@ TEST_F(ZuCentralSyncAgentTest, SendsAlbumsAnewThatTheServiceHasLost) {
   const std::string photos[] = {phone.import("2012-05-02T08:07:06"),
                                 phone.import("2013-05-02T08:07:06")};
   settle();
-  std::string norway, italy;
+  std::string norway, italy, space;
   setBackAfter([&] {
     for (auto [album, name] : {std::pair(&norway, "Norway"), {&italy, "Italy"}}) {
       *album = createAlbum(name);
       put(photos[0], *album);
     }
+    space =
+        phone.dataOf([&] { return ZuCatSharing::shareAlbumP(*phone.catalog, norway); }).toText();
   });
   phone.dataOf([&] { return ZuCatAlbums::renameAlbumP(*phone.catalog, norway, "Sweden"); });
   put(photos[1], italy);
@@ -187,6 +189,9 @@ TEST_F(ZuCentralSyncAgentTest, SendsAlbumsAnewThatTheServiceHasLost) {
                             "JOIN albums ON albums.docId == albumId"),
               testing::UnorderedElementsAre("Sweden " + photos[0], "Italy " + photos[0],
                                             "Italy " + photos[1]));
+  EXPECT_THAT(laptop.column("SELECT spaceId || ' ' || albumId FROM space_album"),
+              ElementsAre(space + " " + norway));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
 TEST_F(ZuCentralSyncAgentTest, KeepsALostAlbumWhileItCantBeSentAnew) {
