@@ -45,12 +45,20 @@ Running<void> useP(Ref<HxModels> models, std::string pictures) {
   auto library = models->openModel("TalLibraryService.makeCatalogModel", {libraryId});
   auto grid = library->openModel("allPhotos");
   grid->valueB()->onDataB(&showGrid);
+  const Value before = co_await behaviorToPromise(
+      grid->valueB(), [](const Value& now) { return now.tableOrEmpty()["photos"].isTable(); });
 
-  co_await TalZuImportService::importWorker().requestP(
-      ImportMessages::importFolder(libraryId, userId, pictures, {}));
-  const size_t count = std::distance(std::filesystem::directory_iterator(pictures), {});
+  // The import reports what becomes of each file. A duplicate or a text file adds no photo.
+  HxWorkerThread& importWorker = TalZuImportService::importWorker();
+  size_t count = photosIn(before).length();
+  Event reports = importWorker.requestE(ImportMessages::getStatusCallback());
+  reports->onDataE([&count](std::string_view status) { count += status == "imported"; });
+  co_await importWorker.requestP(ImportMessages::importFolder(libraryId, userId, pictures, {}));
+  reports->close();
+  if (count == 0) co_await Outcome::error("There are no photos in " + pictures);
+  // The grid follows a moment later.
   const Value full = co_await behaviorToPromise(
-      grid->valueB(), [count](const Value& now) { return photosIn(now).length() == count; });
+      grid->valueB(), [count](const Value& now) { return photosIn(now).length() >= count; });
 
   // What the user does is sent as an event. What comes of it shows in the value.
   auto photo = library->openModel("loupe", {photosIn(full).items()[0].table()["id"]});

@@ -15,8 +15,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
                                 {.description = "Norway", .captureDate = "2013-05-06T12:34:56.25"});
   });
   return fuzz::run(data, size, [](std::string_view bytes) {
-    Video::read(bytes.size(), [bytes](uint64_t place, std::span<char> room) {
-      return bytes.substr(std::min<uint64_t>(place, bytes.size())).copy(room.data(), room.size());
+    Video::read(bytes.size(), [bytes](uint64_t position, std::span<char> buffer) {
+      return bytes.substr(std::min<uint64_t>(position, bytes.size()))
+          .copy(buffer.data(), buffer.size());
     });
   });
 }

@@ -3,6 +3,7 @@
 #include "catalog/CatalogFixture.h"
 #include "catalog/ZuCatActivity.h"
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatExports.h"
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
@@ -138,7 +139,7 @@ TEST_F(ZuCatCommentsTest, StandBesideFavoritesAndFlags) {
   LkUndoManager::clearStack();
 
   const std::string id(
-      dataOf(ZuCatPhotoInfo::recordExportP(
+      dataOf(ZuCatExports::recordExportP(
                  library(), {.photoId = photo, .serviceId = "mail", .serviceName = "Mail"}))
           .text());
   Table exported = dataOf(ZuCatPhotoInfo::photoInfoP(library(), photo)).table()["exports"].table();

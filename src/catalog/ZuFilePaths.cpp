@@ -1,6 +1,7 @@
 #include "catalog/ZuFilePaths.h"
 
 #include "core/HxArguments_uuid.h"
+#include "util/LkDate.h"
 #include "util/LkDirectoryEnumerator.h"
 #include "util/LkPathUtils.h"
 
@@ -11,14 +12,6 @@ namespace {
 std::string folderIn(const char* standardFolder, std::string_view catalogId, const char* name) {
   using LkPathUtils::child;
   return child(child(LkPathUtils::getStandardFilePath(standardFolder), Uuid(catalogId)), name);
-}
-
-bool isDay(std::string_view text) {
-  constexpr std::string_view kForm = "0000-00-00";
-  if (text.size() != kForm.size()) return false;
-  for (size_t i = 0; i < kForm.size(); i++)
-    if (kForm[i] == '-' ? text[i] != '-' : text[i] < '0' || text[i] > '9') return false;
-  return true;
 }
 
 }  // namespace
@@ -46,7 +39,7 @@ bool ZuFilePaths::hasShotsOfOthers(std::string_view catalogId, std::string_view 
 std::string ZuFilePaths::originalsFolderForDate(std::string_view folder,
                                                 std::string_view captureDate) {
   std::string_view day = captureDate.substr(0, 10);
-  if (!isDay(day)) day = "0000-00-00";
+  if (!LkDate::isLike(day, "0000-00-00")) day = "0000-00-00";
   std::string path(folder);
   for (size_t length : {4, 7, 10}) path = LkPathUtils::child(path, day.substr(0, length));
   return path;

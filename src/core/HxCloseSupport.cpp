@@ -30,13 +30,13 @@ class CloseQueue final : public ModuleState {
 
   void push(Ref<Closeable> object) {
     if (!object || object->mark_ != Closeable::Mark::open) return;
-    tellHook(object.get());
+    callHook(object.get());
     object->mark_ = Closeable::Mark::queued;
     stack_.emplace_back(std::move(object));
   }
   void push(std::function<void()> action) {
     if (!action) return;
-    tellHook(nullptr);
+    callHook(nullptr);
     stack_.emplace_back(std::move(action));
   }
 
@@ -83,8 +83,11 @@ class CloseQueue final : public ModuleState {
   }
 
  private:
-  void tellHook(const Closeable* object) const {
-    if (const Hook hook = enqueueHook) hook(object);  // it may be taken away meanwhile
+  void callHook(const Closeable* object) const {
+    if (!enqueueHook) return;
+    // Call a copy, since the hook may replace itself. An error in it mustn't keep the targets that
+    // follow from closing.
+    Universe::guarded("the hook of the close queue", [&, hook = enqueueHook] { hook(object); });
   }
 
   void report(const Dropped& dropped, const char* reason) {

@@ -85,7 +85,10 @@ TEST_F(HxCloseSupportTest, ForgetsTargetsThatClosedWentOrWereRemoved) {
 
 TEST_F(HxCloseSupportTest, ShowsWhatIsAboutToClose) {
   std::vector<const Closeable*> queued;
-  HxCloseSupport::_debug_setEnqueueHook([&](auto* object) { queued.push_back(object); });
+  HxCloseSupport::_debug_setEnqueueHook([&](auto* object) {
+    queued.push_back(object);
+    throw Error("a mistake in the hook");
+  });
   for (auto& target : {y, z}) x->addCloseTarget(target);
   x->addCloseAction([] {});
   y->close();

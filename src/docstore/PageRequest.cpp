@@ -85,7 +85,8 @@ Table PageRequest::pageOf(
       return found;
     };
     Table found{{"continueFrom", from_}};
-    do {  // an empty page would mean that no more follow
+    // Skip pages in which all documents are damaged: callers take an empty page for the last one.
+    do {
       Values arguments{found["continueFrom"]};
       if (!source.condition.empty()) arguments.push(source.parameter);
       arguments.push(limit + 1);

@@ -14,7 +14,9 @@ namespace {
 
 constexpr double kFirstThreshold = 100;
 constexpr double kGrowth = 1.1;
-constexpr double kPatience = 1.5;  // so that destroyed objects are only removed now and then
+/// Destroyed objects are only removed from the list when it is this much longer than the threshold,
+/// because that takes time.
+constexpr double kCleanupFactor = 1.5;
 
 struct Made {
   Weak<const Object> object;
@@ -66,7 +68,7 @@ void LkLeaksImp::registerObject(std::string_view name, const Object* object) {
   if (found == kinds.end()) found = kinds.emplace(name, Kind()).first;
   Kind& kind = found->second;
   kind.objects.push_back({object, HxDebugTraceback::traceback()});
-  if (static_cast<double>(kind.objects.size()) < kind.threshold * kPatience) return;
+  if (static_cast<double>(kind.objects.size()) < kind.threshold * kCleanupFactor) return;
   std::erase_if(kind.objects, [](const Made& made) { return !made.object; });
   if (static_cast<double>(kind.objects.size()) < kind.threshold) return;
   report(name, kind);

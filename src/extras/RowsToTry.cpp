@@ -6,7 +6,7 @@ namespace talvo {
 
 namespace {
 
-constexpr int kPatience = 3;        // failures
+constexpr int kMostFailures = 3;    // in succession
 constexpr double kSetAside = 3600;  // seconds
 
 std::string keyOf(const Table& row) {
@@ -29,7 +29,7 @@ Table RowsToTry::chosen(const Rows& rows) const {
     Table values;
     for (size_t i = 0; i < row.size(); i++) values.set(i + 1, row.value(i));
     auto failures = failures_.find(keyOf(values));
-    if (failures == failures_.end() || failures->second < kPatience) list.append(values);
+    if (failures == failures_.end() || failures->second < kMostFailures) list.append(values);
   }
   return list;
 }
@@ -38,7 +38,7 @@ void RowsToTry::recordResult(const Table& row, bool hasFailed) {
   const std::string key = keyOf(row);
   if (!hasFailed) {
     failures_.erase(key);
-  } else if (++failures_[key] == kPatience) {
+  } else if (++failures_[key] == kMostFailures) {
     limit_.set(maxRows_ + ++setAside_);
     HxTimer::afterDelayDo(kSetAside, [weak = Weak(this), key] {
       Ref<RowsToTry> self = weak.lock();

@@ -17,9 +17,9 @@ std::optional<std::string> parseCameraDate(const Value& text) {
   for (size_t i : {4, 7})
     if (date[i] == ':' || date[i] == '.') date[i] = '-';
   date[10] = 'T';
-  for (size_t i = 0; i < kForm.size(); i++)
-    if (kForm[i] == '0' ? date[i] < '0' || date[i] > '9' : date[i] != kForm[i]) return std::nullopt;
-  if (date.starts_with("0000-00-00")) return std::nullopt;
+  if (!LkDate::isLike(std::string_view(date).substr(0, kForm.size()), kForm) ||
+      date.starts_with("0000-00-00"))
+    return std::nullopt;
   // Some cameras write blanks after the fraction and the time zone.
   return date.substr(0, date.find_first_not_of(".0123456789+-:Z", kForm.size()));
 }

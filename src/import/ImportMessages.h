@@ -44,6 +44,10 @@ inline constexpr Ask<void(Text, Text, Text url, MaybeText, MaybeText albumId)> i
 /// Imports everything that is new in the device's photo library. Only for phones and tablets.
 inline constexpr Ask<void(Text, Text)> autoImport{"autoImport"};
 
+/// Returns the preference with the number of selected files and photos that were skipped because
+/// their user signed out, or lost access to the catalog. It's removed when the user hears of them.
+inline std::string skippedFilesKey(const std::string& userId) { return "SkippedFilesOf" + userId; }
+
 /// Pauses all imports. The current item is still finished.
 inline constexpr Ask<void()> pauseImport{"pauseImport"};
 inline constexpr Ask<void()> resumeImport{"resumeImport"};

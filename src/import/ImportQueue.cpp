@@ -6,11 +6,13 @@
 #include "core/LkLogging.h"
 #include "images/LkImportUtils.h"
 #include "import/CameraShots.h"
+#include "import/ImportMessages.h"
 #include "import/ImportReader.h"
 #include "import/ImportSteps.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
+#include "util/LkPrefs.h"
 
 namespace talvo {
 
@@ -44,6 +46,7 @@ void ImportQueue::letGo() {
     handler->close();
     handler->catalog().close();
   }
+  endedHandlers_.clear();
   autoImport_ = nullptr;
   listeners_.clear();
   shownProgress_.reset();
@@ -53,15 +56,18 @@ void ImportQueue::letGo() {
 // Requests.
 
 ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std::string& userId,
-                                        bool isAutomatic) {
-  auto handler = make<LkImportHandler>(catalogId, userId, isAutomatic, stats_.addImportStatEntry());
+                                        Kind kind) {
+  auto handler = make<LkImportHandler>(catalogId, userId, kind, stats_.addImportStatEntry());
   handlers_.push_back(handler);
   (*handler).addCloseAction([this, identity = handler.get()] {
-    std::erase_if(handlers_, [&](const Handler& known) { return known.get() == identity; });
+    const auto ended = std::ranges::find(handlers_, identity, &Handler::get);
+    if (ended == handlers_.end()) return;  // the worker ends
+    endedHandlers_.push_back(std::move(*ended));
+    handlers_.erase(ended);
     // All remaining items may belong to this request. The queue has to skip them now.
     pumpLater();
   });
-  if (!isAutomatic) {
+  if (!handler->isAutomatic()) {
     post("importStarted");
     shownProgress_->set(progress());
   }
@@ -81,11 +87,15 @@ void ImportQueue::enqueue(const Handler& handler, ImportItem item) {
   pumpLater();
 }
 
-void ImportQueue::queueFilePath(const Handler& handler, const std::string& path, ImportItem item) {
-  if (!LkImportUtils::isValidFilePath(path))
-    return reportAtEnd(handler, "failed", path, "invalid file path/extension");
-  item.filePath = path;
-  enqueue(handler, std::move(item));
+bool ImportQueue::queueFilePath(const Handler& handler, const std::string& path, ImportItem item) {
+  const bool isValid = LkImportUtils::isValidFilePath(path);
+  if (isValid) {
+    item.filePath = path;
+    enqueue(handler, std::move(item));
+  } else {
+    reportAtEnd(handler, "failed", path, "invalid file path/extension");
+  }
+  return isValid;
 }
 
 void ImportQueue::reportAtEnd(const Handler& handler, const char* status, const std::string& path,
@@ -96,21 +106,15 @@ void ImportQueue::reportAtEnd(const Handler& handler, const char* status, const 
 }
 
 void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
-  auto isForShots = [&](const Handler& handler) {
-    return std::ranges::any_of(waiting_, [&](const auto& waiting) {
-      return waiting.second.handler == handler && !waiting.second.item.keptPath.empty();
-    });
-  };
   bool hasCanceled = false;
   for (const Handler& handler : std::vector(handlers_)) {
     if (which == Which::automatic && !handler->isAutomatic()) continue;
     if (catalogId && handler->catalog().getCatalogId() != *catalogId) continue;
-    if (which != Which::all && isForShots(handler)) continue;
+    if (which != Which::all && handler->isForShots()) continue;
     handler->run()->updateStatsAfterCancelation();
     handler->close();
     hasCanceled = true;
   }
-  isAutoImporting_ = false;
   isCanceling_ = isCanceling_ || hasCanceled;
 }
 
@@ -191,12 +195,12 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
     run.count("duplicate");
     if (!entry.handler->isAutomatic()) post("duplicate", path, Table{{"duplicate", ++duplicate_}});
   } else if (entry.handler->catalog().hasBeenOrWillBeClosed()) {
-    run.count("canceled");  // by a sign-out: the next user needn't hear of it
+    // The user has signed out. `complete` counts the item among those that were skipped.
   } else {
     run.count("error", {{"file", path}, {"message", outcome[0]}});
     const bool isFull = outcome.message() == "LowDiskSpace";
     // The error of a kept shot was already reported when the shot arrived.
-    const bool isShotAgain = entry.handler->isAutomatic() && !entry.item.isAutoImported;
+    const bool isShotAgain = entry.handler->kind() == Kind::keptShots;
     if (isFull || !isShotAgain) {
       error_++;
       post(isFull ? "failedLowDiskSpace" : "failed", path);
@@ -207,6 +211,15 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
     }
   }
   postProgress("processedQueueEntries");
+}
+
+void ImportQueue::rememberSkipped(const LkImportHandler& handler) {
+  const size_t skipped = handler.run()->updateStatsAfterCancelation();
+  // The app imports all others by itself when their user signs in again.
+  if (skipped == 0 || handler.kind() != Kind::selected) return;
+  const std::string key = ImportMessages::skippedFilesKey(handler.catalog().zuUserId());
+  const Value before = LkPrefs::take(key);
+  LkPrefs::set(key, skipped + (before.isNumber() ? before.number() : 0));
 }
 
 void ImportQueue::complete() {
@@ -221,13 +234,12 @@ void ImportQueue::complete() {
     }
     post(status == "success" ? "duplicate" : item.status, item.path);
   }
+  for (const Handler& handler : std::exchange(endedHandlers_, {})) rememberSkipped(*handler);
   const Table counts = results();
   success_ = error_ = duplicate_ = 0;
   metrics_.resetQueueEntryCounts();
   shownProgress_->set({});
-  // This is also reset when an earlier request was canceled. Otherwise there would never be an
-  // automatic import again.
-  if (std::exchange(isAutoImporting_, false))
+  if (std::exchange(autoImport_, nullptr))
     log().info("set autoImportIsRunning = false upon completion");
   post(std::exchange(isCanceling_, false) ? "canceled" : "complete", {}, counts);
 }

@@ -16,6 +16,7 @@ namespace talvo {
 class ImportQueue final : public ModuleState {
  public:
   using Handler = Ref<LkImportHandler>;
+  using Kind = LkImportHandler::Kind;
   using MaybeText = std::optional<std::string>;
 
   void letGo() override;
@@ -24,11 +25,12 @@ class ImportQueue final : public ModuleState {
 
   /// Starts an import request, to which items can be added. Raises an Error unless the user is
   /// signed in.
-  Handler begin(const std::string& catalogId, const std::string& userId, bool isAutomatic = false);
+  Handler begin(const std::string& catalogId, const std::string& userId,
+                Kind kind = Kind::selected);
   void enqueue(const Handler& handler, ImportItem item);
-  /// Adds a file to the request. If its extension isn't supported, it's reported as failed at the
-  /// end.
-  void queueFilePath(const Handler& handler, const std::string& path, ImportItem item);
+  /// Adds a file to the request. If its extension isn't supported, returns false, and reports the
+  /// file as failed at the end.
+  bool queueFilePath(const Handler& handler, const std::string& path, ImportItem item);
 
   // Complete requests (ImportQueue_requests.cpp).
 
@@ -95,6 +97,8 @@ class ImportQueue final : public ModuleState {
   void pump();
   void import(Entry entry);
   void report(const Entry& entry, const Outcome& outcome);
+  /// Stores how many items of a request that has ended were skipped, so that the user hears of it.
+  void rememberSkipped(const LkImportHandler& handler);
   void complete();
 
   Table progress() const;
@@ -105,6 +109,7 @@ class ImportQueue final : public ModuleState {
   std::map<std::pair<double, uint64_t>, Entry> waiting_;  // the next one first
   std::deque<PendingReport> pendingReports_;
   std::vector<Handler> handlers_;
+  std::vector<Handler> endedHandlers_;  // since the last completion
   std::vector<SourceEvent> listeners_;
   Behavior<std::optional<std::string>> currentUserId_;
   std::optional<Variable<Value>> shownProgress_ = Variable<Value>();
@@ -116,8 +121,7 @@ class ImportQueue final : public ModuleState {
   std::string keptPathInWork_;
   bool isPaused_ = false;
   bool isCanceling_ = false;
-  bool isAutoImporting_ = false;
-  Handler autoImport_;  // the latest automatic import
+  Handler autoImport_;  // the latest automatic import since the last completion
   // Counts since the last completion.
   size_t success_ = 0, error_ = 0, duplicate_ = 0;
 };

@@ -102,12 +102,11 @@ AnyPromise ImportQueue::autoImport(const std::string& catalogId, const std::stri
     throw Error("autoImport cannot be performed on non-iOS platforms.");
   importKeptShots(userId);
   // That of a user who has just signed out only has to bring its last photo to an end.
-  if (isAutoImporting_ && !autoImport_->hasBeenOrWillBeClosed()) {
+  if (autoImport_ && !autoImport_->hasBeenOrWillBeClosed()) {
     log().info("Another auto-import request is already running; ignoring this duplicate request.");
     return LkPromises::resolvedPromiseP(Outcome::data(true));
   }
-  Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
-  isAutoImporting_ = true;
+  Handler handler = begin(catalogId, userId, Kind::automatic);
   autoImport_ = handler;
   addNewAssetsP(handler);
   return handler->requestP();
@@ -147,7 +146,7 @@ Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
 AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::string& userId,
                                    const ImportItem& shot) {
   const Outcome kept = CameraShots::keep(catalogId, userId, shot);
-  Handler handler = begin(catalogId, userId);
+  Handler handler = begin(catalogId, userId, Kind::shot);
   handler->run()->updateTotalQueued(1);
   if (kept.isData()) {
     enqueue(handler, {.filePath = shot.filePath, .keptPath = kept[0].toText()});
@@ -172,7 +171,7 @@ void ImportQueue::importKeptShots(const std::string& userId) {
     std::erase_if(paths, [&](const std::string& path) { return isWaiting(path); });
     if (paths.empty()) continue;
     try {
-      Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
+      Handler handler = begin(catalogId, userId, Kind::keptShots);
       handler->run()->updateTotalQueued(paths.size());
       for (const std::string& path : paths) enqueue(handler, {.keptPath = path});
       handler->markAllQueued();

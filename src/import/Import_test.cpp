@@ -94,6 +94,16 @@ struct ImportTest : CatalogFixture {
       EXPECT_TRUE(dataOf(cache->getP(std::string(*thumbnail.md5.in(photo)))).as<DataBlob>());
     }
   }
+  /// Expects that a photo that has lost its file doesn't get that of the next "photo.png".
+  void expectNoOtherFile(const std::string& id) {
+    const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+    const std::string path(*AssetFields::originalFilePath.in(photo));
+    EXPECT_TRUE(LkFileUtils::remove(path).isData());
+    put("photo.png", picture(42));
+    importCard();
+    EXPECT_EQ(posts.back(), "complete 1 0 0 1");
+    EXPECT_FALSE(LkFileUtils::exists(path));
+  }
 
   const std::string card = device.disk().root() + "/card";
   Ref<HxWorkerThread> worker;
@@ -205,6 +215,7 @@ TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
   outcomeOf(worker->requestP(resumeImport()));
   world.runFor(1);
   EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "3");
+  EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), Value()) << "the sign-out only delayed it";
 
   device.disk().faults = {.room = 100};
   EXPECT_THAT(take(44), testing::StartsWith("error, ")) << "whoever has it hears of it";
@@ -316,13 +327,7 @@ TEST_F(ImportTest, APhotoThatHasLostItsFileDoesntGetThatOfAnother) {
   put("photo.png", picture(41));
   importCard();
   const std::string id = rowsOf("SELECT docId FROM importSource");
-  const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
-  const std::string path(*AssetFields::originalFilePath.in(photo));
-  EXPECT_TRUE(LkFileUtils::remove(path).isData());
-  put("photo.png", picture(42));
-  importCard();
-  EXPECT_EQ(posts.back(), "complete 1 0 0 1");
-  EXPECT_FALSE(LkFileUtils::exists(path));
+  expectNoOtherFile(id);
 }
 
 TEST_F(ImportTest, ACopyThatHasLostItsFileDoesntGetThatOfAnother) {
@@ -330,13 +335,7 @@ TEST_F(ImportTest, ACopyThatHasLostItsFileDoesntGetThatOfAnother) {
   importCard();
   const std::string id = rowsOf("SELECT docId FROM importSource");
   const std::string copy = dataOf(ZuCatCopying::copyPhotoP(library(), id)).toText();
-  const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), copy)).table();
-  const std::string path(*AssetFields::originalFilePath.in(photo));
-  EXPECT_TRUE(LkFileUtils::remove(path).isData());
-  put("photo.png", picture(42));
-  importCard();
-  EXPECT_EQ(posts.back(), "complete 1 0 0 1");
-  EXPECT_FALSE(LkFileUtils::exists(path));
+  expectNoOtherFile(copy);
 }
 
 TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
@@ -411,6 +410,8 @@ TEST_F(ImportTest, TakesWhatIsNewAlsoForWhoSignsInMeanwhile) {
   }
   EXPECT_THAT(posts, testing::Not(testing::Contains(testing::StartsWith("failed"))))
       << "nothing is wrong with a photo whose user has left";
+  for (const cloud::User* each : {&ada, &ben})
+    EXPECT_EQ(LkPrefs::get(skippedFilesKey(each->id)), Value()) << "the next import takes them";
 }
 
 TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
@@ -501,7 +502,9 @@ TEST_F(ImportTest, GoesOnUnlessTheServiceRefusesTheCatalog) {
   LkPrefs::set(WompaMessages::syncEnabledB.name, true);
   LkPrefs::set(WompaMessages::accessErrorB.name, "4300");
   importCard();
-  EXPECT_NE(rowsOf("SELECT count(*) FROM importSource"), "5");
+  const std::string imported = rowsOf("SELECT count(*) FROM importSource");
+  EXPECT_NE(imported, "5");
+  EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), 5 - std::stoi(imported));
   LkPrefs::set(WompaMessages::accessErrorB.name, {});
   LkPrefs::set(WompaMessages::existsOnZuB.name, false);
   importCard();

@@ -5,10 +5,10 @@
 
 namespace talvo {
 
-LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string& userId,
-                                 bool isAutomatic, std::shared_ptr<LkImportStats::Run> run)
+LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string& userId, Kind kind,
+                                 std::shared_ptr<LkImportStats::Run> run)
     : catalog_(make<ZuCatalogService>(catalogId, ZuUser::make(userId))),
-      isAutomatic_(isAutomatic),
+      kind_(kind),
       run_(std::move(run)),
       access_(ZuCatCatalog::canAccessB(*catalog_)),
       isCurrentUser_(catalog().zuUser().isCurrentUserB()) {

@@ -11,12 +11,22 @@ namespace talvo {
 
 class LkImportHandler final : public Closeable {
  public:
+  /// What the request imports.
+  enum class Kind : uint8_t {
+    selected,   ///< files and photos that the user has selected
+    automatic,  ///< what is new in the device's photo library
+    shot,       ///< a photo that arrives as bytes
+    keptShots,  ///< photos that arrived as bytes earlier, and weren't imported then
+  };
   /// Raises an Error unless the user is signed in.
-  LkImportHandler(const std::string& catalogId, const std::string& userId, bool isAutomatic,
+  LkImportHandler(const std::string& catalogId, const std::string& userId, Kind kind,
                   std::shared_ptr<LkImportStats::Run> run);
 
   Catalog& catalog() const noexcept { return *catalog_; }
-  bool isAutomatic() const noexcept { return isAutomatic_; }
+  Kind kind() const noexcept { return kind_; }
+  bool isForShots() const noexcept { return kind_ == Kind::shot || kind_ == Kind::keptShots; }
+  /// Whether the app made the request by itself.
+  bool isAutomatic() const noexcept { return kind_ == Kind::automatic || kind_ == Kind::keptShots; }
   const std::shared_ptr<LkImportStats::Run>& run() const noexcept { return run_; }
 
   void addOne() noexcept { total_++; }
@@ -40,7 +50,7 @@ class LkImportHandler final : public Closeable {
   void closeIfDone();
 
   const Ref<ZuCatalogService> catalog_;
-  const bool isAutomatic_;
+  const Kind kind_;
   const std::shared_ptr<LkImportStats::Run> run_;
   AnyBehavior access_;
   Behavior<bool> isCurrentUser_;

@@ -1,7 +1,6 @@
 #include "import/LkImportJpegServiceEPInit.h"
 
 #include "core/ModuleRegistry.h"
-#include "images/LkImportUtils.h"
 #include "import/ImportMessages.h"
 #include "import/ImportQueue.h"
 #include "platform/HxCurrentThread.h"
@@ -47,10 +46,10 @@ void start() {
     auto handler = queue.begin(catalog, user);
     handler->run()->updateTotalQueued(1);
     // A file that no longer exists is queued, too, so that its failure is reported.
-    queue.queueFilePath(handler, path,
-                        {.albumId = album.value_or(""), .prefToSetForAssetAdd = pref.value_or("")});
+    const bool isValid = queue.queueFilePath(
+        handler, path, {.albumId = album.value_or(""), .prefToSetForAssetAdd = pref.value_or("")});
     handler->markAllQueued();
-    if (!LkImportUtils::isValidFilePath(path)) throw Error("Invalid filepath");
+    if (!isValid) throw Error("Invalid filepath");
     return handler->requestP();
   });
   onMessageNoCancel(importFilesAndFolders, [&queue](Text catalog, Text user, const Table& paths,

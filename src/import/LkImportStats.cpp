@@ -136,10 +136,11 @@ void LkImportStats::Run::addTimedCheckpoint() {
   resultsBefore_ = results_;
 }
 
-void LkImportStats::Run::updateStatsAfterCancelation() {
-  if (!isInProgress_) return;
-  results_["canceled"] = std::exchange(results_["pending"], 0);
+size_t LkImportStats::Run::updateStatsAfterCancelation() {
+  if (!isInProgress_) return 0;
+  const size_t canceled = results_["canceled"] = std::exchange(results_["pending"], 0);
   updateStatsUponTermination();
+  return canceled;
 }
 
 void LkImportStats::Run::updateStatsUponTermination() {

@@ -28,7 +28,8 @@ class LkImportStats {
     /// Records how many items have been processed. With 100 items or more in total, keeps the
     /// statistics of each tenth.
     void recordProgress(size_t processed, size_t total);
-    void updateStatsAfterCancelation();
+    /// Counts all remaining items as canceled, and returns how many there were.
+    size_t updateStatsAfterCancelation();
     /// Stops the statistics that are recorded every 15 minutes. Called when the import ends.
     void endTimedCheckpoints() noexcept { nextTimedCheckpoint_.cancel(); }
     /// Adds the memory statistics of a thread. All threads send them after each tenth of a large

@@ -39,12 +39,8 @@ std::optional<Outcome> validationErrorOf(const NewPhoto& photo) {
     return Outcome::error(
         "ZuCatalogService:addPhoto: either originalData or originalPath or alreadyCopiedPath must "
         "be provided");
-  constexpr std::string_view kDay = "0000-00-00";
-  const auto date = captureDate.in(photo.imageInfo).value_or("").substr(0, kDay.size());
-  bool isDated = date.size() == kDay.size();
-  for (size_t i = 0; isDated && i < kDay.size(); i++)
-    isDated = kDay[i] == '-' ? date[i] == '-' : date[i] >= '0' && date[i] <= '9';
-  if (!isDated)
+  const std::string_view date = captureDate.in(photo.imageInfo).value_or("");
+  if (!LkDate::isLike(date.substr(0, 10), "0000-00-00"))
     return Outcome::error(
         "ZuCatalogService:addPhoto: imageInfo.captureDate must contain a date in ISO 8601 format "
         "yyyy-mm-dd");
@@ -211,10 +207,8 @@ Promise<std::string> importFactP(Catalog& catalog, std::string assetId, const Fi
 }  // namespace
 
 Promise<void> ZuCatImport::checkSpaceP(Catalog& catalog) {
-  const std::string path = co_await catalog.docStore().dataCache()->pathP();
-  const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
-  if (!space) co_await Outcome::error("The free space of the disk can't be told");
-  if (space->free < HxZuPurgeSettings::minimumFreeSpace()) co_await Outcome::error("LowDiskSpace");
+  const double free = co_await HxZuPurgeSettings::freeSpaceP(catalog.docStore().dataCache());
+  if (free < HxZuPurgeSettings::minimumFreeSpace()) co_await Outcome::error("LowDiskSpace");
 }
 
 Running<std::string> ZuCatImport::targetPathP(Catalog& catalog, const Table& imageInfo) {

@@ -150,11 +150,10 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
   // The data cache doesn't return the disk space of deleted entries before this call. On a full
   // disk the call fails: then originals have to be deleted first.
   (void)co_await settled(cache_->vacuum());
-  const auto space = LkFileUtils::checkFreeSpaceAtPath(co_await cache_->pathP());
-  if (!space) co_await Outcome::error("The free space of the disk can't be told");
+  const double free = co_await HxZuPurgeSettings::freeSpaceP(cache_);
   const bool purgesAll = purgingAll_.get();
   double spaceNeeded = static_cast<double>(HxZuPurgeSettings::purgeThreshold());
-  if (!purgesAll) spaceNeeded -= static_cast<double>(space->free);
+  if (!purgesAll) spaceNeeded -= free;
   if (spaceNeeded <= 0) co_return;
   const Rows victims = co_await index_->queryP(victimsSql(purgesAll), {}, stuck_);
   log().info("potentialVictimsP returned with status = data victims = %s", victims.size());

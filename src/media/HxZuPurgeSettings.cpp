@@ -1,9 +1,13 @@
 #include "media/HxZuPurgeSettings.h"
 
 #include "core/Universe.h"
+#include "reactive/Coroutine.h"
+#include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
 
-uint64_t talvo::HxZuPurgeSettings::minimumFreeSpace() {
+namespace talvo {
+
+uint64_t HxZuPurgeSettings::minimumFreeSpace() {
   constexpr double kMebibyte = 1 << 20;
   double minimum = 500;
   if (!Universe::current().process().distribution()) {
@@ -12,3 +16,11 @@ uint64_t talvo::HxZuPurgeSettings::minimumFreeSpace() {
   }
   return static_cast<uint64_t>(minimum * kMebibyte);
 }
+
+Promise<double> HxZuPurgeSettings::freeSpaceP(Ref<LkDataCache> cache) {
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(co_await cache->pathP());
+  if (!space) co_return Outcome::error("The free space of the disk can't be told");
+  co_return static_cast<double>(space->free);
+}
+
+}  // namespace talvo

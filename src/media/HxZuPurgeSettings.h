@@ -2,7 +2,8 @@
 
 // How much disk space has to stay free.
 
-#include <cstdint>
+#include "reactive/LkPromises.h"
+#include "runtime/cache/LkDataCache.h"
 
 namespace talvo::HxZuPurgeSettings {
 
@@ -12,5 +13,8 @@ namespace talvo::HxZuPurgeSettings {
 uint64_t minimumFreeSpace();
 /// Returns the free disk space, in bytes, below which the app deletes files that the service has.
 constexpr uint64_t purgeThreshold() { return uint64_t{2000} << 20; }
+/// Resolves with the free space of the disk that has a catalog's data cache, in bytes. Fails if it
+/// isn't known.
+Promise<double> freeSpaceP(Ref<LkDataCache> cache);
 
 }  // namespace talvo::HxZuPurgeSettings

@@ -2,6 +2,7 @@
 
 #include "media/MediaFixture.h"
 #include "runtime/cache/LkDataCache.h"
+#include "util/LkData.h"
 #include "util/LkSystemNotifications.h"
 
 namespace talvo {
@@ -105,6 +106,23 @@ TEST_F(HxZuRenditionServerTest, AnEditThatWasntSentKeepsItsLook) {
   EXPECT_EQ(shownAfter(preview, 20), "picture 768 × 1024");
   EXPECT_EQ(fieldOf(photo, "_localOnly", "preview", "revId"), "pending") << "to be sent";
   preview->close();
+}
+
+TEST_F(HxZuRenditionServerTest, AnEditIsKeptWhileRenditionsAreMadeAgain) {
+  dataOf(library().docStore().dataCache()->putP("edited", LkData::make(jpeg(768, 1024))));
+  const Table edited{{"md5", "edited"}};
+  for (const double seconds : {0.0004, 0.0005, 0.0007, 0.0009}) {  // until the edit
+    const std::string photo = addOwnPhoto();  // the data cache has lost its renditions
+    const Picture preview = server().previewB(photo);
+    world.runFor(seconds);
+    write("asset", photo,
+          {{"develop", Table{{"userOrientation", 6}}},
+           {"_localOnly",
+            Table{{"thumbnail", edited}, {"thumbnail2x", edited}, {"preview", edited}}}});
+    world.runFor(5);
+    EXPECT_EQ(fieldOf(photo, "_localOnly", "preview", "md5"), "edited") << seconds;
+    preview->close();
+  }
 }
 
 TEST_F(HxZuRenditionServerTest, TheBetterThumbnailWaitsUntilScrollingStops) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "accounts/ZuCatalogUrls.h"
-#include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatCaptions.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
 #include "media/HxZuRenditionServer.h"
@@ -70,7 +70,7 @@ class ShareBatch final : public PhotoBatch {
 
  protected:
   AnyPromise processP(std::string id) override {
-    const Outcome caption = co_await settled(ZuCatPhotoInfo::getAssetCaptionP(catalog(), id));
+    const Outcome caption = co_await settled(ZuCatCaptions::getAssetCaptionP(catalog(), id));
     const auto title =
         caption.isData() && caption[0].isText() ? std::optional(caption[0].toText()) : std::nullopt;
     const Outcome preview =

@@ -12,7 +12,7 @@
 #include "reactive/LkReactivePromiseBridge.h"
 #include "reactive/LkReactiveTimer.h"
 #include "runtime/cache/LkDataCache.h"
-#include "transfers/HxZuContentTypes.h"
+#include "transfers/MissingPictures.h"
 #include "util/LkData.h"
 
 namespace talvo {
@@ -163,18 +163,6 @@ Promise<Ref<DataBlob>> RenditionFiles::fetchP(std::string photoId, const AssetPi
   co_return storeP(photoId, rendition, url, jpeg);
 }
 
-void RenditionFiles::addFieldsTo(Table& overlay, const AssetPicture& rendition,
-                                 const DataBlob& jpeg, const std::string& md5) const {
-  const auto& fields = rendition.fields;
-  fields.md5.set(overlay, md5);
-  fields.size.set(overlay, static_cast<double>(jpeg.view().size()));
-  if (auto epoch = ZuEpoch::currentEpoch(*catalog_)) fields.epoch.set(overlay, *epoch);
-  if (auto size = ZuReferenceDimension::getReferenceDimensions(jpeg)) {
-    fields.referenceWidth.set(overlay, size->width);
-    fields.referenceHeight.set(overlay, size->height);
-  }
-}
-
 Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPicture* rendition,
                                               std::string url, Ref<DataBlob> jpeg) {
   const std::string md5 = LkData::digest(*jpeg, "MD5");
@@ -189,7 +177,7 @@ Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPi
   // later removes the JPEG from the data cache.
   if (!stored.isData() || catalog_->hasBeenOrWillBeClosed()) co_return jpeg;
   Table overlay;
-  addFieldsTo(overlay, *rendition, *jpeg, md5);
+  MissingPictures::describe(overlay, *rendition, *jpeg, md5, ZuEpoch::currentEpoch(*catalog_));
   if (const auto ids = idsIn(url)) {
     rendition->fields.revId.set(overlay, ids->revision);
     rendition->fields.renditionId.set(overlay, ids->rendition);
@@ -221,7 +209,8 @@ Running<void> RenditionFiles::replaceMissingP(std::string photoId, const AssetPi
   if (const auto original = existingFileOf(photo, kBaseOriginal);
       original && !rendition->isSent(photo)) {
     if (!beingRemade_.insert(photoId).second) co_return;
-    const Outcome remade = co_await settled(remakeP(photoId, photo, *original));
+    const Outcome remade = co_await settled(MissingPictures::createP(
+        Ref(&catalog_->docStore()), photoId, photo, *original, ZuEpoch::currentEpoch(*catalog_)));
     beingRemade_.erase(photoId);
     if (!remade.isData())
       log().error("renditions of photo %s can't be made again: %s", photoId, remade.message());
@@ -230,25 +219,6 @@ Running<void> RenditionFiles::replaceMissingP(std::string photoId, const AssetPi
     rendition->fields.all.remove(overlay);
     co_await applyIfUnchangedP(photoId, *rendition, md5, overlay);
   }
-}
-
-Promise<void> RenditionFiles::remakeP(std::string photoId, Table photo, std::string original) {
-  const auto [thumbnail, thumbnail2x, preview] =
-      co_await decoder().requestP(LkJpegDecodeServiceEPInit::makeRenditions(
-          original, HxZuContentTypes::isVideo(AssetFields::contentType.in(photo)),
-          photo["develop"].tableOrEmpty()));
-  Table overlay, blobs;
-  for (const auto& [rendition, jpeg] : {std::pair(&AssetPicture::kThumbnail, thumbnail),
-                                        {&AssetPicture::kThumbnail2x, thumbnail2x},
-                                        {&AssetPicture::kPreview, preview}}) {
-    if (rendition->isSent(photo)) continue;
-    const std::string md5 = LkData::digest(*jpeg, "MD5");
-    addFieldsTo(overlay, *rendition, *jpeg, md5);
-    blobs.set(md5, jpeg);
-  }
-  co_await cache_->putAllP(blobs);
-  co_await catalog_->docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
 }
 
 Running<void> RenditionFiles::applyIfUnchangedP(const std::string& photoId,

@@ -61,15 +61,10 @@ class RenditionFiles final : public Object {
                                 std::string url);
   Running<Ref<DataBlob>> storeP(std::string photoId, const AssetPicture* rendition, std::string url,
                                 Ref<DataBlob> jpeg);
-  Promise<void> remakeP(std::string photoId, Table photo, std::string original);
   /// Applies the overlay to the photo's document, but only if the document still contains this MD5
   /// for the rendition.
   Running<void> applyIfUnchangedP(const std::string& photoId, const AssetPicture& rendition,
                                   const Value& md5, const Table& overlay) const;
-  /// Adds the fields that describe a rendition in the data cache to the overlay of its photo's
-  /// document.
-  void addFieldsTo(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
-                   const std::string& md5) const;
 
   const Ref<Catalog> catalog_;
   const Ref<LkDataCache> cache_;

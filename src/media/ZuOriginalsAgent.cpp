@@ -13,7 +13,6 @@
 #include "transfers/WompaMessages.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkDate.h"
-#include "util/LkFileUtils.h"
 
 namespace talvo {
 
@@ -42,9 +41,8 @@ bool isInCaches(const Table& photo, const OriginalKind& kind) {
 
 Promise<Value> fetchP(Catalog& catalog, std::string photoId) {
   const Ref<DocumentStore> documents(&catalog.docStore());
-  const auto space = LkFileUtils::checkFreeSpaceAtPath(co_await documents->dataCache()->pathP());
-  if (!space) co_return Outcome::error("The free space of the disk can't be told");
-  if (space->free < HxZuPurgeSettings::minimumFreeSpace()) {
+  const double free = co_await HxZuPurgeSettings::freeSpaceP(documents->dataCache());
+  if (free < HxZuPurgeSettings::minimumFreeSpace()) {
     log().warn("Not downloading anything: Low on disk space!");
     co_return Outcome::error("ZuOriginalsAgent: Out of space");
   }

@@ -1,7 +1,9 @@
 #include "models/TalLoupeModel.h"
 
 #include "bridge/PendingErrors.h"
+#include "catalog/ZuCatAbuse.h"
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCaptions.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -131,7 +133,7 @@ Running<std::string> duplicateP(Ref<Catalog> catalog, std::string assetId,
 
 /// Resolves with a JPEG of the photo and its caption.
 Promise<Table> previewAndCaptionP(Ref<Catalog> catalog, std::string assetId) {
-  const Value caption = co_await ifKnownP(ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId));
+  const Value caption = co_await ifKnownP(ZuCatCaptions::getAssetCaptionP(*catalog, assetId));
   const Value data = co_await TalPhotoActions::jpegToShareP(catalog, assetId);
   co_return Table{{"data", data}, {"caption", caption}};
 }
@@ -158,7 +160,7 @@ AnyPromise saveP(const Ref<Catalog>& catalog, const std::string& assetId,
 
 /// Sets the photo's caption. Also fails if the user is signed out during the write.
 Running<void> setCaptionP(Ref<Catalog> catalog, std::string assetId, std::string text) {
-  co_await ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text);
+  co_await ZuCatCaptions::setAssetCaptionP(*catalog, assetId, text);
 }
 
 Running<void> unshareP(const Ref<Catalog>& catalog, const std::string& assetId) {
@@ -208,7 +210,7 @@ void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog, const std::str
                });
   model.onOpen("reportAbuseUrl", "returns the web page for reporting abuse", [=] {
     return AnyPromise(
-        ZuCatPhotoInfo::abuseReportingUrlP(*catalog, assetId, "preview")
+        ZuCatAbuse::abuseReportingUrlP(*catalog, assetId, "preview")
             ->observeP(TalErrors::postOnError(
                 {.title = fromZString(
                      "$$$/LoupeView/MoreActions/AbuseReportingAlert/Title=Service unavailable"),
@@ -247,7 +249,7 @@ Promise<Table> TalLoupeModel::shareUrlRecordP(Ref<Catalog> catalog, std::string 
                                               bool withCaption) {
   Table record;
   if (withCaption)
-    record.set("caption", co_await ifKnownP(ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId)));
+    record.set("caption", co_await ifKnownP(ZuCatCaptions::getAssetCaptionP(*catalog, assetId)));
   const auto [url, wasShared] = co_await assetShareUrlP(catalog, assetId);
   record.set("shareUrl", url);
   record.set("wasAlreadyShared", wasShared);
@@ -298,8 +300,8 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
          return own.isNumber() && own.number() > 0;
        })},
       {"canCaption", true},
-      {"captionText", ZuCatPhotoInfo::getAssetCaptionB(*catalog, assetId)},
-      {"caption", ZuCatPhotoInfo::getAssetCaptionB(*catalog, assetId)},
+      {"captionText", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},
+      {"caption", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},
       {"canDevelop", canDevelopB(catalog, assetId)},
       {"isReadyToPlayVideo", HxZuVideoAuth::isReadyToPlayB(videoOf(catalog, assetId))},
       {"canDelete", ZuCatDeletion::canDeletePhotosB(*catalog, Table::list({assetId}))

@@ -1,9 +1,9 @@
 #include "models/TalPhotoActions.h"
 
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCaptions.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatEvents.h"
-#include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSelection.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
@@ -72,7 +72,7 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
 Promise<Table> readyToShareP(Ref<Catalog> catalog, Table assetIds, Variable<double> progress) {
   constexpr double kCaptionsAtATime = 20, kPreviewsAtATime = 10;
   auto captionP = [catalog](std::string id) {
-    return ZuCatPhotoInfo::getAssetCaptionP(*catalog, id);
+    return ZuCatCaptions::getAssetCaptionP(*catalog, id);
   };
   auto previewP = [=, done = std::make_shared<double>(0)](std::string id) {
     return TalPhotoActions::jpegToShareP(catalog, id)->observeP([=](const Outcome& outcome) {

@@ -27,18 +27,6 @@ using ZuAccountService::currentUser;
 using ZuAccountService::ofCurrentUserB;
 using User = std::optional<Ref<ZuUser>>;
 
-/// Returns a model of a screen about the current user. The screen is made anew if somebody else
-/// signs in while it is open.
-Ref<HxModel> followingUser(Ref<HxModel> (*makeScreen)()) {
-  auto model = make<HxModel>(ZuAccountService::currentUserIdB()->closingMapSwitchB(
-      [makeScreen](const std::optional<std::string>&) { return makeScreen()->valueB; }));
-  // Its events and sub-models are the same for all users.
-  const Ref<HxModel> first = makeScreen();
-  static_cast<ModelMembers&>(*model) = *first;
-  first->close();
-  return model;
-}
-
 /// The name of the provider with which the user has signed in.
 AnyBehavior loginTypeB() {
   struct Source {
@@ -99,10 +87,10 @@ AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& 
   return source->closingMapB([=](Value value) { return value.isTrue() ? ifSet : ifNot; });
 }
 /// Returns one text if a library is chosen for automatic import, or else the other.
-AnyBehavior autoImportTextNowB(const Value& ifSet, const Value& ifNot) {
-  const User user = currentUser();
-  if (!user) return LkReactive::constantB({""});
-  return eitherB(destinationB(*user), ifSet, ifNot);
+AnyBehavior autoImportTextB(const Value& ifSet, const Value& ifNot) {
+  return ofCurrentUserB<Value>("", [=](ZuUser& user) {
+    return Behavior<Value>(eitherB(destinationB(Ref(&user)), ifSet, ifNot));
+  });
 }
 
 /// Returns the address of a page on the web site of the maker ("maker") or of the product
@@ -129,11 +117,6 @@ Table helpSection() {
             pageAt("maker", (code == "en" ? "" : "/" + code) + "/privacy/policy.html")),
        Table{{"title", fromZString("$$$/Settings/Help/CoachMarks=Show Walkthrough Again")},
              {"action", "performCloseWithCoachMarks"}}});
-}
-
-AnyBehavior autoImportTextB(const Value& ifSet, const Value& ifNot) {
-  return ZuAccountService::currentUserIdB()->closingMapSwitchB(
-      [=](const std::optional<std::string>&) { return autoImportTextNowB(ifSet, ifNot); });
 }
 
 Table deviceSection() {
@@ -189,61 +172,54 @@ Table libraryRows(const Libraries& now) {
   return rows;
 }
 
-Ref<HxModel> importAndUploadOfUser() {
-  const User user = currentUser();
-  const std::string none = fromZString("$$$/Settings/ThisDevice/AutoImport/DoNotImport=None");
-  auto screen = [user](const Value& chosen, const Value& name) {
-    Table rows = Table::list(
-        {Table{{"title", fromZString("$$$/Settings/ThisDevice/AutoImport=Destination Library")},
-               {"valueTitle", name},
-               {"tableModel", user ? Value("autoImportCatalog") : Value()}}});
-    if (chosen.isTrue())
-      rows.append(
-          preference(fromZString("$$$/Settings/AutoImport/AutoImportVideos=Auto-Import Videos"),
-                     "autoImport_includeVideos"));
-    return Table{
-        {"sections",
-         Table::list({Table{
-             {"title", fromZString("$$$/Settings/AutoImport/Options/Title=Automatic Import")},
-             {"rows", rows}}})}};
-  };
-  AnyBehavior shown = LkReactive::constantB({screen({}, "")});
-  if (user)
-    shown = destinationB(*user)->closingMapSwitchB([=](Value destination) -> AnyBehavior {
-      if (!destination.isTable()) return LkReactive::constantB({screen({}, none)});
-      const Table listed = destination.table();
-      auto library = make<ZuCatalogService>(listed["id"].text(), *user);
-      // A library that was never open on this device doesn't know its name yet. Then the name comes
-      // from the list.
-      AnyBehavior named = library->shared()->nameB()->closingMapB(
-          [=](Value name) { return screen(destination, name.isText() ? name : listed["name"]); });
-      (*named).addCloseAction([library] { library->close(); });
-      return named;
-    });
-  auto model = make<HxModel>(shown);
-  addSelectCatalogEvent(*model);
-  model->onOpen("autoImportCatalog", "for choosing the library that new photos are imported into",
-                TalSettings::autoImportCatalogModel);
-  return model;
+/// Returns the screen for automatic import. `name` is the name of the chosen library, or a text
+/// that there is none.
+Table importAndUploadScreen(const Value& name, bool isChosen, bool isSignedIn = true) {
+  Table rows = Table::list(
+      {Table{{"title", fromZString("$$$/Settings/ThisDevice/AutoImport=Destination Library")},
+             {"valueTitle", name},
+             {"tableModel", isSignedIn ? Value("autoImportCatalog") : Value()}}});
+  if (isChosen)
+    rows.append(
+        preference(fromZString("$$$/Settings/AutoImport/AutoImportVideos=Auto-Import Videos"),
+                   "autoImport_includeVideos"));
+  return {{"sections",
+           Table::list({Table{
+               {"title", fromZString("$$$/Settings/AutoImport/Options/Title=Automatic Import")},
+               {"rows", rows}}})}};
 }
 
-Ref<HxModel> autoImportCatalogOfUser() {
-  const User user = currentUser();
-  auto screen = [](const Libraries& now) {
-    return Table{
-        {"disallowCancel", true},
-        {"sections",
-         Table::list({Table{
-             {"title", fromZString("$$$/Settings/AutoImport/Title=Choose Auto-Import Library")},
-             {"rows", libraryRows(now)},
-             {"footer",
-              fromZString(
-                  "$$$/SettingsPanel/AutoImport/Footer=Auto import adds all photos from this device^'s camera roll to the selected library. Talvo will continue importing any new photos automatically, whenever that library is open on this device.")}}})}};
-  };
-  auto model = make<HxModel>(
-      combineB(screen, user ? librariesOf(*user) : std::vector<FieldSource<Libraries>>()));
-  addSelectCatalogEvent(*model);
-  return model;
+Behavior<Table> importAndUploadB(ZuUser& user) {
+  return Behavior<Table>(
+      destinationB(Ref(&user))
+          ->closingMapSwitchB([user = Ref(&user)](Value destination) -> AnyBehavior {
+            if (!destination.isTable())
+              return LkReactive::constantB({importAndUploadScreen(
+                  fromZString("$$$/Settings/ThisDevice/AutoImport/DoNotImport=None"),
+                  /*isChosen=*/false)});
+            const Table listed = destination.table();
+            auto library = make<ZuCatalogService>(listed["id"].text(), user);
+            // A library that was never open on this device doesn't know its name yet. Then the name
+            // comes from the list.
+            AnyBehavior named = library->shared()->nameB()->closingMapB([=](Value name) {
+              return importAndUploadScreen(name.isText() ? name : listed["name"],
+                                           /*isChosen=*/true);
+            });
+            (*named).addCloseAction([library] { library->close(); });
+            return named;
+          }));
+}
+
+Table autoImportCatalogScreen(const Libraries& now) {
+  return {
+      {"disallowCancel", true},
+      {"sections",
+       Table::list({Table{
+           {"title", fromZString("$$$/Settings/AutoImport/Title=Choose Auto-Import Library")},
+           {"rows", libraryRows(now)},
+           {"footer",
+            fromZString(
+                "$$$/SettingsPanel/AutoImport/Footer=Auto import adds all photos from this device^'s camera roll to the selected library. Talvo will continue importing any new photos automatically, whenever that library is open on this device.")}}})}};
 }
 
 }  // namespace
@@ -329,9 +305,21 @@ Ref<HxModel> TalSettings::debugSettingsModel() {
                        {"action", "generateDiagnosticLog:"}}})})}}}));
 }
 
-Ref<HxModel> TalSettings::importAndUploadModel() { return followingUser(importAndUploadOfUser); }
+Ref<HxModel> TalSettings::importAndUploadModel() {
+  auto model = make<HxModel>(ofCurrentUserB(
+      importAndUploadScreen("", /*isChosen=*/false, /*isSignedIn=*/false), importAndUploadB));
+  addSelectCatalogEvent(*model);
+  model->onOpen("autoImportCatalog", "for choosing the library that new photos are imported into",
+                autoImportCatalogModel);
+  return model;
+}
+
 Ref<HxModel> TalSettings::autoImportCatalogModel() {
-  return followingUser(autoImportCatalogOfUser);
+  auto model = make<HxModel>(ofCurrentUserB(autoImportCatalogScreen({}), [](ZuUser& user) {
+    return Behavior<Table>(combineB(&autoImportCatalogScreen, librariesOf(Ref(&user))));
+  }));
+  addSelectCatalogEvent(*model);
+  return model;
 }
 
 Ref<HxModel> TalSettings::analyticsModel() {

@@ -10,6 +10,7 @@
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
 #include "models/TalSettings.h"
+#include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
 #include "runtime/HxZString.h"
 #include "util/LkPrefs.h"
@@ -32,7 +33,12 @@ struct State final : ModuleState {
     users = ZuAccountService::currentUserB()->onDataB([this](User user) {
       if (!user) return;
       const std::string before = std::exchange(lastUserId, (*user)->id());
-      if (!before.empty() && before != lastUserId) forgetOthers();
+      if (before != lastUserId) {
+        if (!before.empty()) forgetOthers();
+        if (skippedFiles) skippedFiles->close();
+        // This continues after a sign-out, which is when most files are skipped.
+        skippedFiles = TalZuImportService::reportSkippedFilesB(lastUserId);
+      }
       ZuCatalogList::startWatchingForCatalogUpdates(**user);
     });
   }
@@ -43,11 +49,12 @@ struct State final : ModuleState {
     TalvoErrors::removeAll();
     if (!LkUndoManager::isTransactionActive()) LkUndoManager::clearStack();
   }
-  void letGo() override { users = pushToken = reload = nullptr; }
+  void letGo() override { users = pushToken = reload = skippedFiles = nullptr; }
   // Each of these follows the current user.
   AnyBehavior users;
   AnyBehavior pushToken;
   AnyBehavior reload;
+  AnyBehavior skippedFiles;  // of the user with this id
   std::string lastUserId;
   unsigned signOuts = 0;
   Log& log = LkLogging::log("TalZuAccountService");

@@ -6,6 +6,7 @@
 #include "models/AlbumErrors.h"
 #include "models/TalAutoImport.h"
 #include "runtime/HxZString.h"
+#include "util/LkPrefs.h"
 
 namespace talvo {
 
@@ -101,6 +102,26 @@ void TalZuImportService::startAutoImportIfPossible(Catalog& catalog) {
 
 void TalZuImportService::cancelImports(const std::string& catalogId) {
   importWorker().requestP(ImportMessages::cancelAllImportRequests(catalogId))->runUntilDone();
+}
+
+AnyBehavior TalZuImportService::reportSkippedFilesB(const std::string& userId) {
+  const std::string key = ImportMessages::skippedFilesKey(userId);
+  return LkPrefs::prefB(key)->onDataB([key](const Value& now) {
+    if (!now.isNumber()) return;
+    // Another thread may report them, too.
+    const Value skipped = LkPrefs::take(key);
+    if (!skipped.isNumber()) return;
+    const int count = static_cast<int>(skipped.number());
+    TalErrors::post(
+        {.title = fromZString("$$$/Tumblevane/ImportStoppedEarly/Title=Import Not Finished"),
+         .message =
+             count == 1
+                 ? fromZString(
+                       "$$$/Tumblevane/ImportStoppedEarly/Singular=1 file was not imported. Please import it again.")
+                 : fromZString(
+                       "$$$/Tumblevane/ImportStoppedEarly/Plural=^1 files were not imported. Please import them again.",
+                       count)});
+  });
 }
 
 Ref<HxModel> TalZuImportService::makeImportModel(const Ref<Catalog>& catalog) {

@@ -1,15 +1,25 @@
 #include "models/TalZuImportService.h"
 
+#include "core/Format.h"
 #include "images/PicturesFixture.h"
 #include "import/ImportMessages.h"
 #include "models/ModelsFixture.h"
 #include "models/TalPhotoActions.h"
+#include "models/TalZuAccountService.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {
 namespace {
 
-struct TalZuImportServiceTest : ModelsFixture {};
+struct TalZuImportServiceTest : ModelsFixture {
+  /// Returns how many photos the library has, for whoever is signed in.
+  size_t countPhotos() {
+    auto library = make<ZuCatalogService>(catalogId, *ZuAccountService::currentUser());
+    const Value rows = dataOf(library->shared()->indexStore().queryP("SELECT docId FROM coreInfo"));
+    library->close();
+    return Parameter<Rows>::read(rows).size();
+  }
+};
 
 TEST_F(TalZuImportServiceTest, ShowsAnImportAndTellsWhatWasSkipped) {
   auto status = TalZuImportService::makeImportStatusModel();
@@ -56,6 +66,49 @@ TEST_F(TalZuImportServiceTest, BlamesTheFullDiskAndNotThePhoto) {
   EXPECT_THAT(errors(), testing::AllOf(testing::HasSubstr("Please free up space and try again."),
                                        testing::Not(testing::HasSubstr("invalid"))));
   status->close();
+}
+
+TEST_F(TalZuImportServiceTest, TellsOnlyTheirUserAboutFilesThatASignOutSkips) {
+  constexpr int kFiles = 5;
+  const cloud::User ben = cloud.signUp("ben@example.com");
+  auto state = TalZuAccountService::appStateModel();
+  int photos = 0;
+  size_t reports = 0;
+  for (int steps = 1; steps < 400; steps += 1 + steps / 3) {
+    const bool isBenNext = steps % 2 == 0;
+    SCOPED_TRACE(formatText("%s steps, %s", steps, isBenNext ? "then Ben" : "then nobody"));
+    const std::string card = device.disk().root() + "/" + std::to_string(steps);
+    ASSERT_TRUE(LkFileUtils::mkdir(card).isData());
+    for (int i = 0; i < kFiles; i++)
+      ASSERT_TRUE(LkFileUtils::replaceFile(card + "/" + std::to_string(i) + ".png",
+                                           pictures::pngOf(pictures::flag({41 + ++photos, 40})))
+                      .isData());
+    const size_t before = countPhotos();
+    TalZuImportService::importWorker()
+        .requestP(ImportMessages::importFolder(catalogId, ada.id, card, {}))
+        ->runUntilDone();
+    for (int i = 0; i < steps; i++) world.step();
+    if (isBenNext) {
+      signIn(cloud, ben);
+      EXPECT_THAT(errors(), testing::Not(testing::HasSubstr("imported")));
+    } else {
+      ZuAccountService::setCurrentUser({});
+      world.runFor(5);
+    }
+    const std::string atSignOut = errors();
+    signIn(cloud, ada);
+    const std::string shown = errors();
+    if (!isBenNext) EXPECT_EQ(shown, atSignOut) << "told when it happened";
+    const size_t skipped = kFiles - (countPhotos() - before);
+    EXPECT_THAT(shown, testing::HasSubstr(skipped == 0   ? "errorQueue = {}"
+                                          : skipped == 1 ? "1 file was not imported."
+                                                         : std::to_string(skipped) +
+                                                               " files were not imported."));
+    reports += skipped > 0;
+    TalErrors::removeAll();
+  }
+  EXPECT_GT(reports, 5);
+  state->close();
 }
 
 TEST_F(TalZuImportServiceTest, ShowsAnImportThatRunsAlready) {

@@ -148,7 +148,10 @@ class CurlHttp::Transfer {
       return false;
     }
     try {
-      if (!file_ && !staysInMemory_ && body_.size() + bytes.size() > kLargest) moveToFile();
+      if (!file_ && body_.size() + bytes.size() > kLargest) {
+        file_ = makeFile();
+        file_->write(std::exchange(body_, {}));
+      }
       if (file_) {
         file_->write(bytes);
       } else {
@@ -163,15 +166,18 @@ class CurlHttp::Transfer {
     return true;
   }
 
-  void moveToFile() {
+  std::unique_ptr<File> makeFile() const {
     try {
-      file_ = files_->makeDraft(*folder_);
-    } catch (const DiskError&) {
-      // The folder is missing if somebody has cleared the caches while the app runs.
-      staysInMemory_ = true;
-      return;
+      return files_->makeDraft(*folder_);
+    } catch (const DiskError& error) {
+      if (!error.is(std::errc::no_such_file_or_directory)) throw;
     }
-    file_->write(std::exchange(body_, {}));
+    // Somebody has cleared the caches while the app runs. Create the folder and those above it.
+    for (size_t end = 0; end != std::string::npos;) {
+      end = folder_->find('/', end + 1);
+      files_->makeFolder(folder_->substr(0, end));
+    }
+    return files_->makeDraft(*folder_);
   }
 
   void reportProgress() {
@@ -207,7 +213,6 @@ class CurlHttp::Transfer {
   bool areHeadersComplete_ = false;
   std::string body_;
   std::unique_ptr<File> file_;  // for a large body
-  bool staysInMemory_ = false;
   size_t received_ = 0;
   int reportedPercent_ = 0;
 };

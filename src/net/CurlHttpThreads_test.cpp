@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <condition_variable>
+#include <filesystem>
 #include <future>
 #include <mutex>
 #include <thread>
@@ -92,8 +93,11 @@ TEST_F(CurlHttpThreadsTest, BringsLargeAnswersInMappedFiles) {
   EXPECT_TRUE(exchange.response().body.view() == film);
   EXPECT_EQ(exchange.received, film.size());
   // Somebody has cleared the caches.
-  CurlHttp homeless(std::make_shared<LinuxFiles>("/tmp"), "/tmp/missing");
+  char caches[] = "/tmp/talvo-XXXXXX";
+  std::filesystem::remove(mkdtemp(caches));
+  CurlHttp homeless(std::make_shared<LinuxFiles>("/tmp"), caches + std::string("/Documents"));
   EXPECT_TRUE(Exchange(homeless, {.url = server.url()}).response().body.view() == film);
+  EXPECT_EQ(std::filesystem::remove_all(caches), 2) << "The film isn't kept in memory";
 }
 
 TEST_F(CurlHttpThreadsTest, IsPatientWithSlowAnswersButNotWithSilence) {

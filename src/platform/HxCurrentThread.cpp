@@ -16,7 +16,7 @@ void send(std::string_view name, bool isUrgent) {
 void requestIdleGC() {
   HxIdle::onIdleDo([] {
     Universe& universe = Universe::current();
-    // What is kept for a generation goes with the second.
+    // An object that is kept for a generation is released at the end of the next one.
     for (int i = 0; i < 2; i++) universe.endGeneration();
     universe.runHousekeeping();
   });

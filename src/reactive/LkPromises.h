@@ -74,9 +74,10 @@ struct PromiseAndResolver {
 [[nodiscard]] PromiseAndResolver promiseP(bool obeysStop = false);
 
 struct ResolverLink {
-  bool retained;     ///< the promise keeps the resolver alive
-  bool closeTarget;  ///< the resolver is closed when nobody needs the promise, instead of
-                     // only stopped
+  /// Whether the promise keeps the resolver alive.
+  bool retained;
+  /// Whether the resolver is closed when nobody needs the promise. Otherwise it is only stopped.
+  bool closeTarget;
 };
 /// Creates a promise that `resolver` settles.
 [[nodiscard]] AnyPromise promiseForResolverP(Ref<PromiseResolver> resolver, ResolverLink link);

@@ -1,8 +1,8 @@
 // Users who share a library, and sometimes a device.
 
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCaptions.h"
 #include "catalog/ZuCatComments.h"
-#include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuFilePaths.h"
@@ -151,7 +151,7 @@ TEST_F(GuestsTest, LeaveOthersTheirCaptions) {
   tablet.dataOf([&] { return ZuCatalogList::catalogsP(*tablet.user); });
   settle();
   tablet.process->reachability().set("unreachable");
-  tablet.dataOf([&] { return ZuCatPhotoInfo::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
+  tablet.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
   tablet.handTo(ben);
   tablet.in([&] { ZuCatSyncStatus::setSyncEnabled(*tablet.catalog, false); });
   tablet.process->reachability().set("wifi");
@@ -184,7 +184,7 @@ TEST_F(GuestsTest, KeepTheirEditsUntilTheyAreLetInAgain) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
   throwOutBen();
-  phone.dataOf([&] { return ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  phone.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
   phone.import("2013-05-02T08:07:06");
   settle(1000);
   EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1);

@@ -1,8 +1,8 @@
 // People who come and go in a library, on a tablet that they share, over a bad network and with
 // kills. Whatever the others do, nothing is lost of what somebody has made who is still there.
 
+#include "catalog/ZuCatCaptions.h"
 #include "catalog/ZuCatComments.h"
-#include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/Format.h"
 #include "sync/SyncFixture.h"
@@ -86,7 +86,7 @@ struct MembersHistory : SyncFixture {
                          Made{user});
       } else {
         tablet->dataOf(
-            [&] { return ZuCatPhotoInfo::setAssetCaptionP(*tablet->catalog, photo, text); });
+            [&] { return ZuCatCaptions::setAssetCaptionP(*tablet->catalog, photo, text); });
         if (auto known = photos.find(photo); known != photos.end())
           known->second.caption = text, known->second.captionBy = user;
       }

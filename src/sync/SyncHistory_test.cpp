@@ -23,6 +23,7 @@
 #include <set>
 
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCaptions.h"
 #include "catalog/ZuCatComments.h"
 #include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatCopying.h"
@@ -30,7 +31,6 @@
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatFavorites.h"
-#include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/Format.h"
 #include "core/JsonNull.h"
@@ -155,7 +155,7 @@ struct History : SyncFixture {
       case 2:
       case 3:
         return onPhoto("caption", value,
-                       [&] { return ZuCatPhotoInfo::setAssetCaptionP(catalog, photo, value); });
+                       [&] { return ZuCatCaptions::setAssetCaptionP(catalog, photo, value); });
       case 4:
         return onPhoto("event", value, [&] {
           return ZuCatEvents::attachEventToPhotosP(catalog, Table::list({photo}), value);

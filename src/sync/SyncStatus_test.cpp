@@ -1,7 +1,7 @@
 // What users and developers see of the sync.
 
 #include "accounts/ZuUserSettings.h"
-#include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatCaptions.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -80,7 +80,7 @@ TEST_F(SyncStatusTest, ReportsWhatWasRefused) {
   cloud.faults().add({.method = "PUT",
                       .path = "*/revisions/*",
                       .answer = HttpResponse{.status = 503, .headers = {}, .body = {}}});
-  phone.outcomeOf([&] { return ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  phone.outcomeOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
   settle(10);
   EXPECT_THAT(report(), HasSubstr("upload task for asset " + photo));
   EXPECT_THAT(report(), HasSubstr("503"));

@@ -2,12 +2,12 @@
 
 #include "catalog/ZuCatAlbumSharing.h"
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCaptions.h"
 #include "catalog/ZuCatComments.h"
 #include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatErrors.h"
-#include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/LkTableUtils.h"
@@ -155,7 +155,7 @@ TEST_F(ZuCentralSyncAgentTest, SendsAPhotoAnewThatTheServiceHasLost) {
   });
   ASSERT_FALSE(isOnService(photo));
   tablet.outcomeOf(
-      [&] { return ZuCatPhotoInfo::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
+      [&] { return ZuCatCaptions::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
   settle();
   for (Device* device : {&phone, &tablet})
     EXPECT_EQ(device->document("asset", photo)["caption"], "Fjord");
@@ -239,7 +239,7 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatTheServiceDeniesForAMoment) {
   settle();
   cloud.faults().add(refusal("PUT", "*/revisions/*", 404, "1000", 1));
   cloud.faults().add(refusal("GET", "*/assets/*", 404, "1000", 1));
-  phone.outcomeOf([&] { return ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  phone.outcomeOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
   settle();
   EXPECT_EQ(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "payload", "caption"),
             "Fjord");
@@ -474,7 +474,7 @@ TEST_F(ZuCentralSyncAgentTest, HasNoConflictWithItsOwnEditWhoseAnswerWasLost) {
   // The second pair goes back to the caption that the service already has.
   for (const auto& [sent, meanwhile] : {std::pair{"Fjord", "Waterfall"}, {"Lake", "Waterfall"}}) {
     auto captionP = [&](const char* text) {
-      return ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, text);
+      return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, text);
     };
     cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .times = 1, .losesAnswer = true});
     requests.clear();
@@ -498,8 +498,7 @@ TEST_F(ZuCentralSyncAgentTest, ShowsEverywhereWhatWasTypedLastWhenAnswersAreLost
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
   auto type = [&](const std::string& text) {
-    phone.in(
-        [&] { ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, text)->runUntilDone(); });
+    phone.in([&] { ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, text)->runUntilDone(); });
   };
   for (int moment = 0; moment < 12; moment++) {
     cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .times = 1, .losesAnswer = true});
@@ -622,8 +621,8 @@ TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {
   for (Device* device : {&phone, &tablet}) {
     device->process->reachability().set("unreachable");
     device->in([&] {
-      ZuCatPhotoInfo::setAssetCaptionP(*device->catalog, photo,
-                                       device == &phone ? "Fjord" : "Waterfall");
+      ZuCatCaptions::setAssetCaptionP(*device->catalog, photo,
+                                      device == &phone ? "Fjord" : "Waterfall");
     });
   }
   phone.process->reachability().set("wifi");
@@ -631,7 +630,7 @@ TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {
   requests.clear();
   tablet.process->reachability().set("wifi");
   settle();
-  EXPECT_EQ(tablet.dataOf([&] { return ZuCatPhotoInfo::getAssetCaptionP(*tablet.catalog, photo); }),
+  EXPECT_EQ(tablet.dataOf([&] { return ZuCatCaptions::getAssetCaptionP(*tablet.catalog, photo); }),
             "Waterfall");
   EXPECT_THAT(tablet.column("SELECT docId FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'"),
               ElementsAre(photo));

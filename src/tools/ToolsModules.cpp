@@ -56,6 +56,7 @@ void ToolsModules::addTo(ModuleRegistry& registry) {
   addUtilitiesTo(registry);
   addThreadsTo(registry);
   addStoresTo(registry);
+  addLibraryTo(registry);
   registry.add("HxHttpClient", addHttp);
   registry.add("HxZuPurgeSettings", [](Module& module) {
     method(module, "minimumFreeSpace", HxZuPurgeSettings::minimumFreeSpace);

@@ -15,6 +15,7 @@ void addTo(ModuleRegistry& registry);
 void addUtilitiesTo(ModuleRegistry& registry);
 void addThreadsTo(ModuleRegistry& registry);
 void addStoresTo(ModuleRegistry& registry);
+void addLibraryTo(ModuleRegistry& registry);
 
 }  // namespace ToolsModules
 

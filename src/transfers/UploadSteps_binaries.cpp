@@ -4,21 +4,19 @@
 #include "core/Format.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
-#include "images/LkJpegDecodeServiceEPInit.h"
 #include "kernel/NyUri.h"
 #include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
-#include "runtime/workers/HxWorkerThread.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
 #include "transfers/HxVideoTranscodingOptions.h"
 #include "transfers/HxZuContentTypes.h"
+#include "transfers/MissingPictures.h"
 #include "transfers/RefusedOriginals.h"
 #include "transfers/UploadSteps.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "transfers/ZuCentralChunkedUpload.h"
 #include "transfers/ZuCentralUploadUtils.h"
-#include "util/LkData.h"
 #include "util/LkFileUtils.h"
 #include "util/LkJsonEncoder.h"
 #include "util/LkPrefs.h"
@@ -145,31 +143,11 @@ Promise<void> putRenditionP(Upload& upload, const AssetPicture* picture, std::st
   co_await upload.applyOverlaysP({{link}, {mark, &picture->fields.md5}});
 }
 
-/// Creates those pictures of a photo that the service doesn't have, from the original.
+/// Creates the pictures of a photo that the service doesn't have, from the original.
 Promise<void> makePicturesP(const Upload& upload) {
-  const Table& asset = upload.document;
-  const std::string path(originalFilePath.in(asset).value_or("missing"));
-  const auto decoder = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
-  const auto [small, medium, large] =
-      co_await decoder->requestP(LkJpegDecodeServiceEPInit::makeRenditions(
-          checkAndCorrectLocalPath(path), HxZuContentTypes::isVideo(contentType.in(asset)),
-          asset["develop"].tableOrEmpty()));
-  Table blobs;
-  std::vector<Upload::Edit> edits;
-  for (const auto& [picture, jpeg] : {std::pair(&AssetPicture::kThumbnail, small),
-                                      {&AssetPicture::kThumbnail2x, medium},
-                                      {&AssetPicture::kPreview, large}}) {
-    if (picture->isSent(asset)) continue;
-    const std::string md5 = LkData::digest(*jpeg, "MD5");
-    blobs.set(md5, jpeg);
-    Table overlay;
-    if (!picture->fields.revId.in(asset)) picture->markAsNew(overlay);
-    picture->fields.md5.set(overlay, md5);
-    picture->fields.size.set(overlay, static_cast<double>(jpeg->view().size()));
-    edits.push_back({overlay, &picture->fields.md5});  // the photo may have a new look meanwhile
-  }
-  co_await upload.arguments.docStore->dataCache()->putAllP(blobs);
-  co_await upload.applyOverlaysP(edits);
+  const std::string_view path = originalFilePath.in(upload.document).value_or("missing");
+  return MissingPictures::createP(upload.arguments.docStore, upload.arguments.docId,
+                                  upload.document, checkAndCorrectLocalPath(std::string(path)));
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ struct Parse {
   }
 };
 
-/// Calls `handle` from inside yajl. Exceptions must not pass through yajl, so they are stored and
+/// Calls `event` from inside yajl. Exceptions must not pass through yajl, so they are stored and
 /// raised later.
 template <class F>
 int report(void* context, F event) {

@@ -109,13 +109,6 @@ optional<local_seconds> clockOf(const std::array<unsigned, 6>& numbers) {
   return local_days(date) + hours(hour) + minutes(minute) + seconds(second);
 }
 
-/// Returns whether the text has the form of the sample, in which "0" stands for any digit.
-bool isLike(string_view text, string_view sample) {
-  return std::ranges::equal(text, sample, [](char character, char wanted) {
-    return wanted == '0' ? character >= '0' && character <= '9' : character == wanted;
-  });
-}
-
 /// Returns the date and time in a stamp, without the fraction and the time zone.
 optional<local_seconds> readClock(string_view stamp) {
   string_view digits = stamp.substr(0, 19);
@@ -218,6 +211,12 @@ string formatDateTimeAsUTC(double time) { return stampText(shownAt(wholeSecondOf
 string addDaysInIso8601Format(optional<double> time, bool isLocal, int count) {
   return stampText(shownAt(nearestMillisecondTo(time), isLocal) + days(count)) +
          (isLocal ? "" : "Z");
+}
+
+bool isLike(string_view text, string_view sample) {
+  return std::ranges::equal(text, sample, [](char character, char wanted) {
+    return wanted == '0' ? character >= '0' && character <= '9' : character == wanted;
+  });
 }
 
 std::pair<string_view, string_view> splitIso8601DateUptoSeconds(string_view stamp) {

@@ -56,6 +56,10 @@ std::string formatDateTimeAsUTC(double time);
 /// shows the same time of day as before, even if summer time begins or ends in between.
 std::string addDaysInIso8601Format(std::optional<double> time, bool isLocal, int days);
 
+/// Returns whether a text has the form of the sample, in which "0" stands for any digit:
+/// `isLike(text, "0000-00-00")`.
+bool isLike(std::string_view text, std::string_view sample);
+
 // Calculating with stamps.
 
 /// Splits a stamp after 19 characters, into the date and time without a fraction, and the rest.

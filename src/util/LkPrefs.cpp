@@ -56,18 +56,25 @@ struct Mirrors final : ModuleState {
   WeakRegistry<std::string, VariableNode> byKey;
 };
 
-}  // namespace
-
-Value LkPrefs::get(std::string_view key) { return store().getValue(key); }
-
-void LkPrefs::set(std::string_view key, const Value& value) {
+/// Sets a key and returns its previous value.
+Value exchange(std::string_view key, const Value& value) {
+  Value previous = value;
   if (store().getValue(key) != value) {
-    store().setValue(key, value);
+    previous = store().setValue(key, value);
     recoverLater();
     notifyAll();
   }
   if (Ref<VariableNode> mirror = Mirrors::current().byKey.find(key)) mirror->set(value);
+  return previous;
 }
+
+}  // namespace
+
+Value LkPrefs::get(std::string_view key) { return store().getValue(key); }
+
+void LkPrefs::set(std::string_view key, const Value& value) { exchange(key, value); }
+
+Value LkPrefs::take(std::string_view key) { return exchange(key, {}); }
 
 Behavior<Value> LkPrefs::prefB(std::string_view key) {
   auto& mirrors = Mirrors::current().byKey;

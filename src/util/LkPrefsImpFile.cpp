@@ -56,10 +56,11 @@ Value LkPrefsImpFile::getValue(std::string_view key) const {
   return found == values_.end() ? Value() : found->second.values()[0];
 }
 
-void LkPrefsImpFile::setValue(std::string_view key, const Value& value) {
+Value LkPrefsImpFile::setValue(std::string_view key, const Value& value) {
   if (value.kind() > Value::Kind::text)
     throw Error("prefs values must be scalar types only (boolean, number, string)");
   std::scoped_lock writing(writing_);
+  const Value previous = getValue(key);
   {
     // Keep a removed key with an absent value. Otherwise reading the file later would restore it.
     std::scoped_lock lock(mutex_);
@@ -68,6 +69,7 @@ void LkPrefsImpFile::setValue(std::string_view key, const Value& value) {
   if (!isRead_) read();
   if (!isRead_) putAside();
   isCurrent_ = isRead_ && write();
+  return previous;
 }
 
 bool LkPrefsImpFile::recover() {

@@ -24,9 +24,9 @@ class LkPrefsImpFile {
 
   /// Returns the value of a key; an absent value if it isn't set. Never waits for the disk.
   Value getValue(std::string_view key) const;
-  /// Sets a key, or removes it if the value is absent. Raises an Error for a table, a function or
-  /// an object.
-  void setValue(std::string_view key, const Value& value);
+  /// Sets a key, or removes it if the value is absent. Returns the previous value. Raises an Error
+  /// for a table, a function or an object.
+  Value setValue(std::string_view key, const Value& value);
 
   /// Returns whether the file was read successfully and contains all changes since.
   bool isCurrent() const noexcept { return isCurrent_; }

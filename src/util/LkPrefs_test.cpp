@@ -46,6 +46,9 @@ TEST_F(LkPrefsTest, KeepsScalarsUntilTheyAreRemoved) {
   }
   LkPrefs::set("e", {});
   LkPrefs::set("never set", {});
+  LkPrefs::set("taken", "once");
+  EXPECT_EQ(LkPrefs::take("taken"), "once");
+  EXPECT_EQ(LkPrefs::take("taken"), Value());
   EXPECT_THAT([] { LkPrefs::set("a", Table()); },
               testing::ThrowsMessage<Error>(
                   "prefs values must be scalar types only (boolean, number, string)"));

@@ -277,7 +277,9 @@ void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_
     if (!docType)
       throw Error(
           "ZuDocStoreImp:applyOverlay: docType must be provided when creating new documents");
-    (void)Uuid(docId);  // the service refuses any other id, and all that is queued behind it
+    // Raises an Error for a wrong id. The service would refuse the document, and the upload would
+    // get stuck there.
+    (void)Uuid(docId);
     Table localOverlay = overlay.copy();
     if (overlay["_deleted"] != true) localOverlay.set("_deleted", {});
     insert(docId, *docType, {}, localOverlay);

@@ -196,13 +196,23 @@ std::optional<Table> HxDocStoreImp::edited(const Table& edit) {
     throw Error(formatText("docType mismatch: expected %s got %s (id = %s)", known, given, docId));
   if (document["_empty"].isTrue()) {
     if (overlay["_deleted"].isTrue()) return {};
-    // A document with a type is sent to the service. This refuses any other id, and all that is
-    // queued behind it.
+    // Raises an Error for a wrong id. A document with a type is sent to the service, which would
+    // refuse it, and the upload would get stuck there.
     if (given.isText()) (void)Uuid(docId);
     document.set("_empty", {});
   }
   return DocumentFormat::withoutFieldsIfDeleted(HxTableMerge::applyOverlay(document, overlay));
 }
+
+// Content that is stored already is only written again if it was damaged.
+constexpr const char* kPutBody = R"(
+    INSERT INTO bodyContent VALUES( ?, ? )
+    ON CONFLICT( bodyContentHash ) DO UPDATE SET value = excluded.value
+    WHERE value != excluded.value)";
+constexpr const char* kPutAnnotation = R"(
+    INSERT INTO annotationContent VALUES( ?, ? )
+    ON CONFLICT( annotationContentHash ) DO UPDATE SET value = excluded.value
+    WHERE value != excluded.value)";
 
 void HxDocStoreImp::write(const char* operation, const DocumentFormat::Prepared& document) {
   const auto& [docId, slot] = document.address;
@@ -222,9 +232,8 @@ void HxDocStoreImp::write(const char* operation, const DocumentFormat::Prepared&
   const auto& [bodyHash, body] = document.body;
   const auto& [annotationHash, annotation] = document.annotation;
   if (stored && stored->bodyHash == bodyHash && stored->annotationHash == annotationHash) return;
-  database_->exec("INSERT OR IGNORE INTO bodyContent VALUES( ?, ? )", bodyHash, body);
-  database_->exec("INSERT OR IGNORE INTO annotationContent VALUES( ?, ? )", annotationHash,
-                  annotation);
+  database_->exec(kPutBody, bodyHash, body);
+  database_->exec(kPutAnnotation, annotationHash, annotation);
   putRow(docId, slot, stored, bodyHash, annotationHash);
 }
 

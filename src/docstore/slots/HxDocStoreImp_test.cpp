@@ -323,6 +323,19 @@ TEST_F(HxDocStoreImpTest, RatherRefusesAFileThanDropItsDocuments) {
   EXPECT_EQ(at("a"), "1: n=1");
 }
 
+TEST_F(HxDocStoreImpTest, WritesDamagedContentAnew) {
+  store = make<HxDocStoreImp>(path);
+  for (const char* id : {"a", "b"}) store->setDocValue(doc(id, {{"x", 1}}));
+  store->close();
+  for (const char* table : {"bodyContent", "annotationContent"})
+    HxSQLiteDatabase(path).exec("UPDATE " + std::string(table) + " SET value = '{'");
+  store = make<HxDocStoreImp>(path);
+  EXPECT_THROW(at("a"), Error);
+  store->setDocValue(doc("c", {{"x", 1}}));
+  EXPECT_EQ(at("a"), "1: x=1");
+  EXPECT_EQ(at("b"), "2: x=1");
+}
+
 TEST_F(HxDocStoreImpTest, KeepsWholeTransactionsWhenItsProcessIsKilled) {
   int64_t last = -1;
   for (size_t round = 0; round < 25; round++) {

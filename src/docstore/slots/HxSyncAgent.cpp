@@ -79,8 +79,15 @@ void HxSyncAgent::removeHelperObject(const Ref<Closeable>& helper) {
   removeCloseTarget(helper.get());
 }
 
-/// Reads up to which position the agent has received and sent changes.
-Promise<Table> HxSyncAgent::statusP() { return store_->docValueP("syncPeer-" + name_, kSlot); }
+/// Reads up to which position the agent has received and sent changes. If the stored positions are
+/// damaged, deletes them, so that the agent starts from the beginning.
+Promise<Table> HxSyncAgent::statusP() {
+  const std::string id = "syncPeer-" + name_;
+  const Table status = (co_await store_->docValuesP(Table::list({id}), kSlot))[id].table();
+  if (status["_changeCounter"].isAbsent() && status["_empty"].isAbsent())
+    co_await store_->quietlyDeleteSlotP(id, kSlot);
+  co_return status;
+}
 Running<void> HxSyncAgent::setStatusP(const char* key, const Value& value) {
   return Promise<void>(
       store_->applyOverlayP({{"_id", "syncPeer-" + name_}, {"_slot", kSlot}, {key, value}}));

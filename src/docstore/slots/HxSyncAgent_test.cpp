@@ -1,9 +1,11 @@
 #include "docstore/slots/HxSyncAgent.h"
 
 #include "core/Format.h"
+#include "core/LkTableUtils.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/slots/HxTableMerge.h"
 #include "docstore/slots/HxTestSyncPeer.h"
+#include "docstore/slots/SyncMerge.h"
 #include "platform/HxSQLiteDatabase.h"
 #include "testing/Documents.h"
 #include "testing/Seeds.h"
@@ -283,8 +285,10 @@ TEST_F(HxSyncAgentTest, TakesThePeersDocumentForADamagedOne) {
   edit(store, "{x = 2}", "b");
   store->close();
   world.runFor(1);  // its worker ends
-  // What "b" had before its edit is damaged, too.
-  HxSQLiteDatabase(path).exec("UPDATE bodyContent SET value = '{' WHERE value LIKE '%x = 1%'");
+  // What "b" had before its edit is damaged, too, and up to where the agent has synced.
+  for (const char* damaged : {"%x = 1%", "%continueFrom = %"})
+    HxSQLiteDatabase(path).exec("UPDATE bodyContent SET value = '{' WHERE value LIKE '" +
+                                std::string(damaged) + "'");
   store = HxDocStore::atPath(path);
   start();
   edit(peer->docStore(), "{x = 3}", "a");
@@ -539,6 +543,16 @@ TEST_F(HxSyncAgentTest, LosesNoEditOfTwoDevicesThatDoNotCompete) {
           << told;
   }
   stores[1]->close();
+}
+
+TEST_F(HxSyncAgentTest, ComparesDeeplyNestedDocumentsQuickly) {
+  auto nested = [](int value) {
+    Table table{{"x", value}};
+    for (int level = 1; level < 60; level++) table = Table{{"inner", table}};
+    return table;
+  };
+  const Table agreed = SyncMerge::agreedAfter(nested(3), nested(2), nested(1));
+  EXPECT_TRUE(LkTableUtils::deepEquals(agreed, nested(1), 100));
 }
 
 }  // namespace

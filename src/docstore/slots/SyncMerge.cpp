@@ -68,16 +68,17 @@ Table SyncMerge::statusOverlay(const Value& docId, std::string_view agent, const
 Table SyncMerge::agreedAfter(const Table& incoming, const Table& sent, const Table& agreed) {
   if (sent["_empty"].isTrue() || sent["_deleted"].isTrue() || isDamaged(sent)) return agreed;
   Table result = agreed.copy();
-  for (const Table& side : {sent, agreed})
-    for (auto [key, value] : side) {
-      if (isNote(key)) continue;
-      const Value &theirs = incoming[key], &ours = sent[key];
-      if (LkTableUtils::deepEquals(theirs, ours, kDeepest)) {
-        result.set(key, ours);
-      } else if (theirs.isTable() && ours.isTable()) {
-        result.set(key, agreedAfter(theirs.table(), ours.table(), agreed[key].tableOrEmpty()));
-      }
+  for (auto [key, ours] : sent) {
+    if (isNote(key)) continue;
+    const Value& theirs = incoming[key];
+    if (LkTableUtils::deepEquals(theirs, ours, kDeepest)) {
+      result.set(key, ours);
+    } else if (theirs.isTable() && ours.isTable()) {
+      result.set(key, agreedAfter(theirs.table(), ours.table(), agreed[key].tableOrEmpty()));
     }
+  }
+  for (auto [key, value] : agreed)
+    if (!isNote(key) && sent[key].isAbsent() && incoming[key].isAbsent()) result.set(key, {});
   return result;
 }
 

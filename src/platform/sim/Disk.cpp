@@ -398,7 +398,8 @@ bool Disk::addName(const std::string& path, const std::string& name) {
 void Disk::syncFolder(const std::string& folder) {
   changing(folder);
   files_.syncFolder(folder);
-  // A move lasts once either of its folders is synced: nothing has both names, nor none.
+  // Syncing the old or the new folder of a moved file makes the whole move permanent. So after a
+  // power failure the file has exactly one of the two names.
   std::erase_if(unsyncedNames_, [&](const UnsyncedName& name) {
     return name.folder == folder || fs::path(name.before).parent_path() == folder;
   });

@@ -86,7 +86,7 @@ Value shallowCopyOfSimpleValues(const Value& value);
 Table sparkline(std::string_view title, const Table& numbers);
 Table boxAndWhisker(std::string_view title, const Table& numbers);
 Table buildPreformattedHtmlEntry(std::string_view html, const Value& rawData = {});
-/// The latest of numbers that come again and again, as such entries.
+/// Returns a buffer that keeps the latest rows of measured numbers, and creates charts of them.
 inline HxDiagnosticLogRingBuffer makeRingBuffer(HxDiagnosticLogRingBuffer::Options options) {
   return HxDiagnosticLogRingBuffer(std::move(options));
 }

@@ -67,7 +67,8 @@ class HxWorkerThread final : public Closeable {
   Event requestE(MessageName message, Values values = {});
   AnyBehavior requestB(MessageName message, Values values = {}, Packed startingValue = {});
 
-  /// A starting value that is absent; that is more than none.
+  /// For `requestB`: makes the behaviour start with an absent value. Without a starting value, it
+  /// starts without any value.
   static inline constinit const Value kNilValue{};
 
   std::string_view className() const noexcept override { return "HxWorkerThread"; }

@@ -15,7 +15,7 @@ namespace {
 
 // How many seconds the hub waits for an answer: from one thread, and from all threads together.
 constexpr double kTimeout = 5;
-constexpr double kPatienceWithAll = 1.5;
+constexpr double kTimeoutForAll = 1.5;
 
 struct Expected {
   enum class Kind : uint8_t { optionalNumber, number, text };  // an optional number is 1 if absent
@@ -277,7 +277,7 @@ Outcome NyDebugBottleneck::setClearBreakpoint(const Table& arguments) {
   std::optional<int> functions;
   size_t pending = answers.size();
   for (auto& answer : answers) {
-    auto count = waitFor(std::move(answer), kPatienceWithAll / static_cast<double>(answers.size()));
+    auto count = waitFor(std::move(answer), kTimeoutForAll / static_cast<double>(answers.size()));
     if (!count) continue;
     pending--;
     // Use the first count that isn't 0. Many threads run no scripts, or other ones.

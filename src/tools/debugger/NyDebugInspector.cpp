@@ -283,7 +283,7 @@ inspector.letGo()
 return inspector
 )lua";
 
-constexpr const char* kPlace = "inspector";  // key in Lua's registry
+constexpr const char* kRegistryKey = "inspector";  // in the registry of Lua
 
 }  // namespace
 
@@ -295,7 +295,7 @@ NyDebugInspector::NyDebugInspector(const ScriptEngine& engine) {
     lua_remove(lua, -2);
     lua_pushvalue(lua, LUA_GLOBALSINDEX);
     lua_call(lua, 2, 1);
-    lua_setfield(lua, LUA_REGISTRYINDEX, kPlace);
+    lua_setfield(lua, LUA_REGISTRYINDEX, kRegistryKey);
     own_ = lua_newthread(lua);
     luaL_ref(lua, LUA_REGISTRYINDEX);
   });
@@ -309,7 +309,7 @@ Values NyDebugInspector::call(const char* function, const Values& arguments,
                               const std::vector<lua_State*>& coroutines) {
   Values results;
   protect(own_, [&](lua_State* lua) {
-    lua_getfield(lua, LUA_REGISTRYINDEX, kPlace);
+    lua_getfield(lua, LUA_REGISTRYINDEX, kRegistryKey);
     lua_getfield(lua, -1, function);
     int count = push(lua, arguments);
     for (lua_State* coroutine : coroutines) {

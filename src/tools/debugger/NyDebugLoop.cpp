@@ -18,33 +18,34 @@ Log& log() { return LkLogging::log("NyDebugLoop"); }
 
 /// Returns whether a stack frame belongs to the code that halts a thread or reads its stack. Such
 /// frames aren't shown.
-bool isOfDebugger(const Traceback::Frame& place) {
+bool isOfDebugger(const Traceback::Frame& frame) {
   constexpr std::string_view kFiles[] = {
       "Error.cpp",      "HxDebugTraceback.cpp", "LinuxThreads_stack.cpp",
       "NyDebugger.cpp", "NyDebugLoop.cpp",      "NyDebugLoop.h"};
-  return std::ranges::find(kFiles, place.file) != std::end(kFiles);
+  return std::ranges::find(kFiles, frame.file) != std::end(kFiles);
 }
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
 /// Returns whether a stack frame belongs to the script engine.
-bool isOfEngine(const Traceback::Frame& place) {
-  return place.file.starts_with("ScriptEngine.") || place.file.starts_with("ScriptValues.") ||
-         place.file == "NyCoroutineSupport.cpp";
+bool isOfEngine(const Traceback::Frame& frame) {
+  return frame.file.starts_with("ScriptEngine.") || frame.file.starts_with("ScriptValues.") ||
+         frame.file == "NyCoroutineSupport.cpp";
 }
 
-Table recordOf(const Traceback::Frame& place) {
-  return {{"name", place.function.empty() ? "< ? >" : place.function},
+Table recordOf(const Traceback::Frame& frame) {
+  return {{"name", frame.function.empty() ? "< ? >" : frame.function},
           {"namewhat", ""},
           {"what", "C++"},
-          {"chunk", place.file},
-          {"currentline", place.line}};
+          {"chunk", frame.file},
+          {"currentline", frame.line}};
 }
 
-std::vector<Traceback::Frame> placesOf(const Traceback& stack) {
-  std::vector<Traceback::Frame> places = stack.frames();
-  places.erase(places.begin(), std::ranges::find_if_not(places, isOfDebugger));
-  return places;
+/// Returns the frames of a stack, innermost first, without those of the debugger.
+std::vector<Traceback::Frame> framesOutsideDebugger(const Traceback& stack) {
+  std::vector<Traceback::Frame> frames = stack.frames();
+  frames.erase(frames.begin(), std::ranges::find_if_not(frames, isOfDebugger));
+  return frames;
 }
 
 /// Returns the running coroutines, innermost first: the given one, if any, and those that wait for
@@ -175,29 +176,29 @@ void NyDebugLoop::lookAround(lua_State* script) {
   // have.
   const void* addresses[200];
   const size_t count = HxDebugTraceback::unwind(addresses, std::size(addresses));
-  auto places = placesOf(
+  auto frames = framesOutsideDebugger(
       Traceback::ofBytes({reinterpret_cast<const char*>(addresses), count * sizeof *addresses}));
-  auto engine = std::ranges::find_if(places, isOfEngine);
+  auto engine = std::ranges::find_if(frames, isOfEngine);
   Table scripts;
   scripts_.clear();
-  if (engine_ && engine != places.end()) {
+  if (engine_ && engine != frames.end()) {
     scripts_ = runningScripts(script);
     if (scripts_.empty()) scripts_.push_back(engine_->state().get());
     levels_ = countLevels(scripts_[0]);
     scripts = inspector_->lookAt(scripts_);
   }
   frames_ = {};
-  for (auto place = places.begin(); place != engine; ++place) frames_.append(recordOf(*place));
+  for (auto frame = frames.begin(); frame != engine; ++frame) frames_.append(recordOf(*frame));
   scriptsBegin_ = frames_.length();
   for (auto [level, frame] : scripts) frames_.append(frame);
   scriptsEnd_ = frames_.length();
-  for (auto place = engine; place != places.end(); ++place)
-    if (!isOfEngine(*place)) frames_.append(recordOf(*place));
+  for (auto frame = engine; frame != frames.end(); ++frame)
+    if (!isOfEngine(*frame)) frames_.append(recordOf(*frame));
 }
 
 Table NyDebugLoop::framesOf(const Traceback& stack) {
   Table frames;
-  for (const Traceback::Frame& place : placesOf(stack)) frames.append(recordOf(place));
+  for (const Traceback::Frame& frame : framesOutsideDebugger(stack)) frames.append(recordOf(frame));
   return frames;
 }
 

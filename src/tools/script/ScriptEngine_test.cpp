@@ -111,8 +111,9 @@ TEST_F(ScriptEngineTest, EndlessRecursionFails) {
 
 TEST_F(ScriptEngineTest, WhatWouldCrashTheLibraryFails) {
   const std::string items = "local text, items = ('a'):rep(300000), ('a?'):rep(300000) ";
-  for (const char* call : {"text:find(items)", "text:match(items)", "text:gsub(items, '')",
-                           "text:gmatch(items)()", "text:match(items, 1, true)"})
+  for (const char* call :
+       {"text:find(items)", "text:match(items)", "text:gsub(items, '')", "text:gmatch(items)()",
+        "text:gfind(items)()", "text:match(items, 1, true)"})
     EXPECT_EQ(run(items + call), "error, Test.lua:1: pattern too complex") << call;
   EXPECT_EQ(run(items + "return (items .. text):find(items, 1, true)"), "data, 1, 600000");
   for (const char* range : {"0, 2^31 - 1", "-2^31", "1, 1e5"})

@@ -416,11 +416,10 @@ int gsub(lua_State* lua) {
 
 void ScriptPatterns::open(lua_State* lua) {
   using ScriptValues::guarded;
-  constexpr luaL_Reg functions[] = {{"find", guarded<find>},
-                                    {"gmatch", guarded<gmatch>},
-                                    {"gsub", guarded<gsub>},
-                                    {"match", guarded<match>},
-                                    {nullptr, nullptr}};
+  // gfind is an older name of gmatch.
+  constexpr luaL_Reg functions[] = {{"find", guarded<find>},     {"gfind", guarded<gmatch>},
+                                    {"gmatch", guarded<gmatch>}, {"gsub", guarded<gsub>},
+                                    {"match", guarded<match>},   {nullptr, nullptr}};
   luaL_register(lua, nullptr, functions);
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 
-// The functions with which scripts match patterns: string.find, gmatch, gsub and match. They return
-// the same as Lua's own. But a script can be stopped during a match, which might otherwise never
-// end, and no pattern can overflow the thread's stack.
+// The functions with which scripts match patterns: string.find, gmatch, gfind, gsub and match. They
+// return the same as Lua's own. But a script can be stopped during a match, which might otherwise
+// never end, and no pattern can overflow the thread's stack.
 
 struct lua_State;
 

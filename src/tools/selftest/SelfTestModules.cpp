@@ -1,6 +1,5 @@
 #include "tools/selftest/SelfTestModules.h"
 
-#include "docstore/slots/HxTestSyncPeer.h"
 #include "indexstore/HxIndexStoreImp.h"
 #include "tools/script/ScriptMethods.h"
 #include "tools/selftest/HxAsyncTestCase.h"
@@ -92,60 +91,6 @@ void addSession(Module& module) {
   method(module, "close", &Closeable::close);
 }
 
-void addAgent(Module& module) {
-  using Agent = HxSyncAgent;
-  method(module, "make", [](Ref<HxDocStore> store, Ref<HxSyncPeer> peer, std::string name) {
-    return make<Agent>(store, peer, name);
-  });
-  method(module, "getChangesP", &Agent::getChangesP);
-  method(module, "sendUpdatesP", &Agent::sendUpdatesP);
-  method(module, "syncUntilDoneP", &Agent::syncUntilDoneP);
-  method(module, "isSyncingAutomaticallyB", &Agent::isSyncingAutomaticallyB);
-  method(module, "startAutomaticSync", &Agent::startAutomaticSync);
-  method(module, "stopAutomaticSync", &Agent::stopAutomaticSync);
-  method(module, "syncPeer", [](Ref<Agent> agent) { return agent->syncPeer(); });
-  method(module, "setLogLevel", &Agent::setLogLevel);
-  method(module, "close", &Closeable::close);
-}
-
-/// Adds the functions of a simulated sync peer. Its answers are given as a status and values, such
-/// as "error", "offline".
-void addPeer(Module& module) {
-  using Peer = HxTestSyncPeer;
-  method(module, "make", [] { return make<Peer>(); });
-  method(module, "docStore", [](Ref<Peer> peer) { return peer->docStore(); });
-  method(module, "delayNextChangedDocsP", &Peer::delayNextChangedDocsP);
-  method(module, "overrideNextChangedDocsPResponse",
-         [](Ref<Peer> peer, std::string_view status, Args values) {
-           peer->overrideNextChangedDocsPResponse(Outcome(status, values));
-         });
-  method(module, "delayNextSendUpdatesP", &Peer::delayNextSendUpdatesP);
-  method(module, "overrideNextSendUpdatesPResponse",
-         [](Ref<Peer> peer, std::string_view status, Args values) {
-           peer->overrideNextSendUpdatesPResponse(Outcome(status, values));
-         });
-  method(module, "partiallyFailNextSendUpdatesPResponse",
-         &Peer::partiallyFailNextSendUpdatesPResponse);
-  method(module, "overrideNextMaxUpdatesPerSendResponse",
-         &Peer::overrideNextMaxUpdatesPerSendResponse);
-  method(module, "sinceArgToLastChangedDocsPCall",
-         [](Ref<Peer> peer) { return peer->sinceArgToLastChangedDocsPCall(); });
-  method(module, "argsToLastSendUpdatesPCall",
-         [](Ref<Peer> peer) { return peer->argsToLastSendUpdatesPCall(); });
-  method(module, "countSendUpdatesPCalls",
-         [](Ref<Peer> peer) { return peer->countSendUpdatesPCalls(); });
-  method(module, "close", &Closeable::close);
-}
-
-/// Adds functions that tell which photos in the slot store still have to be sent.
-void addSyncStatus(Module& module) {
-  using Index = Ref<HxIndexStore>;
-  method(module, "countAssetsToBeUploadedB",
-         [](Index index) { return HxZuSyncStatus::countAssetsToBeUploadedB(*index); });
-  method(module, "syncStatusForAssetB", [](Index index, std::string_view assetId) {
-    return HxZuSyncStatus::syncStatusForAssetB(*index, assetId);
-  });
-}
 HxIndexStoreSchema syncStatusSchema() {
   HxIndexStoreSchema schema;
   HxZuBinaryUploadUtils::generateIndexSchema(schema);
@@ -167,11 +112,7 @@ void SelfTestModules::addTo(ModuleRegistry& registry) {
   registry.add("HxLuaTestRunner", addRunner);
   registry.add("HxTestMetrics", addMetrics);
   registry.add("HxZuCatalogTestSession", addSession);
-  registry.add("HxSyncAgent", addAgent);
-  registry.add("HxTestSyncPeer", addPeer);
-  registry.add("HxZuSyncStatus", addSyncStatus);
   HxIndexStoreImp::addDefinition(registry, "SyncStatusTestIndexDefinitions", syncStatusSchema);
-  addLibraryTo(registry);
   registry.add("ZuCatalogTestUtils", [](Module& module) {
     method(module, "importPhotosP", [](Ref<ZuCatalogService> library, Value photos) {
       return AnyPromise(ZuCatalogTestUtils::importPhotosP(library->shared(), photos));

@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "platform/HxPlatformInfo.h"
+#include "tools/lint/CompiledScript.h"
 #include "tools/script/ScriptMethods.h"
 #include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
@@ -15,10 +16,9 @@ namespace talvo {
 
 namespace {
 
+using CompiledScript::isSourceFile;
 using LkPathUtils::leafName;
 using LkPathUtils::parent;
-
-constexpr std::string_view kSourceFiles[] = {".lua", ".cpp", ".h"};
 
 std::string resources() { return LkPathUtils::getStandardFilePath("Resources"); }
 
@@ -33,10 +33,6 @@ std::string findProject(std::string_view path) {
              : LkPathUtils::child(resources(), "HxCatchTestRunner.vcxproj");
 }
 
-bool isSourceFile(std::string_view path) {
-  return std::ranges::any_of(kSourceFiles, [&](auto& ending) { return path.ends_with(ending); });
-}
-
 /// Returns the folder in a line such as <None Include="..\lib\**\*.lua" />, here "../lib/**/".
 /// Returns an empty text for lines that don't include source files.
 std::string folderPatternIn(const std::string& line) {
@@ -46,9 +42,7 @@ std::string folderPatternIn(const std::string& line) {
   std::string value = line.substr(begin + kInclude.size());
   value.resize(std::min(value.size(), value.find('"')));
   const size_t asterisk = value.rfind('*');
-  if (asterisk == value.npos ||
-      std::ranges::find(kSourceFiles, value.substr(asterisk + 1)) == std::end(kSourceFiles))
-    return "";
+  if (asterisk == value.npos || value.rfind('.') != asterisk + 1 || !isSourceFile(value)) return "";
   value.resize(asterisk);
   std::ranges::replace(value, '\\', '/');
   return value;

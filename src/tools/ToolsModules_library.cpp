@@ -1,14 +1,16 @@
-// A library and its functions, for use in scripts:
+// The module with which scripts use a library:
 //
 //   local library = ZuCatalogService.make(id)
 //   local album = wait(library:createAlbumP("Norway"))
 //   wait(library:addAssetsToAlbumP(album, photos))
 
 #include "accounts/ZuAccountService.h"
+#include "catalog/ZuCatAbuse.h"
 #include "catalog/ZuCatActivity.h"
 #include "catalog/ZuCatAlbumSharing.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCache.h"
+#include "catalog/ZuCatCaptions.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatComments.h"
@@ -19,6 +21,7 @@
 #include "catalog/ZuCatDiagnosticLog.h"
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatEvents.h"
+#include "catalog/ZuCatExports.h"
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatProxies.h"
@@ -29,8 +32,8 @@
 #include "import/ZuCatImport.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/ZuCatOriginals.h"
+#include "tools/ToolsModules.h"
 #include "tools/script/ScriptMethods.h"
-#include "tools/selftest/SelfTestModules.h"
 
 namespace talvo {
 
@@ -315,11 +318,12 @@ void addPhotos(Module& module) {
   add(module, "photoInfoB", photoInfoB);
   add(module, "photoInfoP", photoInfoP);
   add(module, "canDevelopP", canDevelopP);
+  using namespace ZuCatCaptions;
   add(module, "setAssetCaptionP", setAssetCaptionP);
   add(module, "removeAssetCaptionP", removeAssetCaptionP);
   add(module, "getAssetCaptionP", getAssetCaptionP);
   add(module, "getAssetCaptionB", getAssetCaptionB);
-  add(module, "abuseReportingUrlP", abuseReportingUrlP);
+  add(module, "abuseReportingUrlP", ZuCatAbuse::abuseReportingUrlP);
   using namespace ZuCatFavorites;
   add(module, "countFavoritesB", countFavoritesB);
   add(module, "favoritedByB", favoritedByB);
@@ -362,7 +366,7 @@ void addPhotos(Module& module) {
 }
 
 /// Converts a record that a script has made. Raises an Error if a field is wrong.
-ZuCatPhotoInfo::Export exportOf(const Table& record) {
+ZuCatExports::Export exportOf(const Table& record) {
   const Table kinds{{"photoId", "string"},
                     {"serviceId", "string"},
                     {"serviceName", "string"},
@@ -425,7 +429,7 @@ void addImportAndExport(Module& module) {
   add(module, "recordAutoImportUrl", recordAutoImportUrl);
   add(module, "recordAutoImportSha256", recordAutoImportSha256);
   method(module, "recordExportP", [](Library library, const Table& record) {
-    return ZuCatPhotoInfo::recordExportP(*library, exportOf(record));
+    return ZuCatExports::recordExportP(*library, exportOf(record));
   });
 }
 
@@ -459,7 +463,7 @@ void addFiles(Module& module) {
 
 }  // namespace
 
-void SelfTestModules::addLibraryTo(ModuleRegistry& registry) {
+void ToolsModules::addLibraryTo(ModuleRegistry& registry) {
   registry.add("ZuCatalogService", [](Module& module) {
     for (auto part : {addItself, addSync, addCollections, addSelection, addAlbums, addSharing,
                       addPeople, addPhotos, addImportAndExport, addFiles})

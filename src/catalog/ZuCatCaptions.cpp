@@ -1,0 +1,32 @@
+#include "catalog/ZuCatCaptions.h"
+
+#include "catalog/CatalogDocuments.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "documents/AssetFields.h"
+
+namespace talvo {
+
+Running<void> ZuCatCaptions::setAssetCaptionP(Catalog& catalog, std::string_view assetId,
+                                              std::string_view caption) {
+  Table overlay;
+  if (caption.empty()) {
+    AssetFields::caption.remove(overlay);
+  } else {
+    AssetFields::caption.set(overlay, caption);
+  }
+  return CatalogDocuments::editP(catalog, Document::kAsset, assetId, overlay);
+}
+
+Promise<Value> ZuCatCaptions::getAssetCaptionP(Catalog& catalog, std::string_view assetId) {
+  return ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapDataP([](Table photo) -> Value {
+    return AssetFields::caption.in(photo);
+  });
+}
+
+Behavior<Value> ZuCatCaptions::getAssetCaptionB(Catalog& catalog, std::string_view assetId) {
+  return catalog.docStore()
+      .fieldValueB(Document::kAsset, assetId, AssetFields::caption.path())
+      ->mapB([](Value caption) { return caption; });
+}
+
+}  // namespace talvo
