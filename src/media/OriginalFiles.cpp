@@ -19,7 +19,8 @@ std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind
 Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Table photo,
                               const OriginalKind* kind) {
   using namespace AssetFields;
-  const bool isFirst = kind == &kBaseOriginal && !ZuCatalogUploadStatus::assetOriginalIsValid(photo);
+  const bool isFirst =
+      kind == &kBaseOriginal && !ZuCatalogUploadStatus::assetOriginalIsValid(photo);
   const auto link = (isFirst ? firstMasterLink : masterLink).href.in(photo);
   if (!link) co_return false;
   const std::string url =
@@ -29,11 +30,12 @@ Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Ta
   if (answer.isMissing()) {
     Table overlay;
     kind->record.missingInZu.set(overlay, true);
-    co_await documents->applyOverlayToDocumentP({{"docType", Document::kAsset},
-                                                 {"docId", Document::idOf(photo)},
-                                                 {"overlay", overlay}});
+    co_await documents->applyOverlayToDocumentP(
+        {{"docType", Document::kAsset}, {"docId", Document::idOf(photo)}, {"overlay", overlay}});
   }
-  co_return answer.isData();
+  // Some networks answer every request with a web page of their own.
+  co_return answer.isData() &&
+      !HxHttpClient::responseMatchesContentType(answer.info(), "text/html");
 }
 
 Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,

@@ -31,7 +31,8 @@ namespace {
 namespace fs = std::filesystem;
 
 struct OriginalsHistory : AppFixture {
-  OriginalsHistory(uint64_t seed, std::string& told) : AppFixture(seed), losesOnService(seed % 3 == 0), random(seed), told(told) {
+  OriginalsHistory(uint64_t seed, std::string& told)
+      : AppFixture(seed), losesOnService(seed % 3 == 0), random(seed), told(told) {
     told.clear();
     letIn(ben, "ben@example.com");
     for (const auto& [name, user] :

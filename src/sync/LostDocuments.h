@@ -1,8 +1,8 @@
 #pragma once
 
-// Photos and albums that the service no longer has. If somebody has deleted one, the feed of updates
-// says so. Otherwise the service itself has lost it, for example after it was restored from a
-// backup. This device may then have the only copy, so it is uploaded as a new one.
+// Photos and albums that the service no longer has. If somebody has deleted one, the feed of
+// updates says so. Otherwise the service itself has lost it, for example after it was restored from
+// a backup. This device may then have the only copy, so it is uploaded as a new one.
 
 #include "sync/QueuedDocuments.h"
 

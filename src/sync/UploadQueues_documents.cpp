@@ -139,13 +139,12 @@ class UploadPass final : public Object {
     if (!reload.isData()) upload->capture->set("reloadResult", describeResponse(reload));
   }
 
-  /// Acts on a document that the service doesn't have. Only the feed of updates tells whether it has
-  /// been deleted there. So it stays, unless it is a comment or share of something that has been
-  /// deleted. The upload steps of albums and shares send lost ones as new ones themselves.
+  /// Acts on a document that the service doesn't have. Only the feed of updates tells whether it
+  /// has been deleted there. So it stays, unless it is a comment or share of something that has
+  /// been deleted. The upload steps of albums and shares send lost ones as new ones themselves.
   Promise<void> handleMissingP(Ref<Upload> upload) {
     if (upload->type == Document::kAsset) co_return co_await sendAgainP(context_, upload->before);
-    if (co_await isOwnerDeletedP(*upload))
-      co_await deleteHereP(context_, upload->type, upload->id);
+    if (co_await isOwnerDeletedP(*upload)) co_await deleteHereP(context_, upload->type, upload->id);
   }
   Promise<bool> isOwnerDeletedP(const Upload& upload) const {
     std::vector<std::pair<Text, Value>> owners;

@@ -158,8 +158,8 @@ HttpResult sendSpaceAnewP(const Upload& upload) {
     record.set(field, upload.document[field]);
   using Text = std::string_view;
   for (auto [type, membership, item] : shared.as<Text, Text, Text>())
-    resources.append(Table{
-        {"type", type}, {"_id", item}, {"space_" + std::string(type) + "_id", membership}});
+    resources.append(
+        Table{{"type", type}, {"_id", item}, {"space_" + std::string(type) + "_id", membership}});
   record.set("resources", resources);
   HttpOptions options = jsonOptions();
   options.requestHeaders.add("If-None-Match", std::string(shared[0].text(2)));
