@@ -78,7 +78,7 @@ class HxZuPurgeAgent final : public Closeable {
   Ref<LkPromiseResolver> purgingAll_;  // set while everything is purged
   Promise<void> purgeFinished_;
   int purged_ = 0;  // in this session
-  std::set<std::string> confirmed_;
+  std::set<std::string> confirmed_;  // paths of originals that the service has
   // Ids of photos whose files couldn't be deleted or moved. They are tried again after all others.
   Table stuck_;
   Table unmovable_;
