@@ -24,12 +24,20 @@ Promise<int64_t> collaboratorLimitP(ZuUser& user);
 /// The number of days without use after which the app reminds the user to import photos.
 Promise<int64_t> daysToNotifyLocallyWithoutAppLaunchP(ZuUser& user);
 
-/// How many of a catalog's documents have been downloaded. This device has one count, and the
-/// service another, which is sent only once all documents are there. Neither count ever goes down.
+/// How many changes of a catalog have been downloaded, including those that this device had sent.
+/// This device has one count, and the service another, which is sent only once everything is there.
+/// Neither count ever goes down. Earlier releases of the app measure the progress of a download by
+/// it; `getCatalogSizeB` is exact.
 Running<void> setDownloadBookmarkP(ZuUser& user, std::string catalogId, int64_t count,
                                    bool doneCounting);
 /// The service's count, or false if it has none; then the device's count.
 Behavior<Value, int64_t> getDownloadBookmarkB(ZuUser& user, const std::string& catalogId);
+
+/// How many items a catalog has, such as photos, albums and comments. A device that has all of them
+/// sends their number to the service. The user's other devices compare with it what they have
+/// downloaded. Absent while the service has no number.
+Running<void> setCatalogSizeP(ZuUser& user, std::string catalogId, int64_t size);
+Behavior<Value> getCatalogSizeB(ZuUser& user, const std::string& catalogId);
 
 /// How many photos of a catalog wait to be sent.
 Behavior<int64_t> getPendingUploadCountB(ZuUser& user, const std::string& catalogId);

@@ -103,6 +103,13 @@ class ExportBatch final : public PhotoBatch {
 
  protected:
   AnyPromise processP(std::string id) override {
+    const Outcome exported = co_await settled(findAndExportP(id));
+    if (!exported.isError()) co_return exported;
+    // Another device may have deleted the photo at any moment. That is the reason to tell.
+    const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog(), id);
+    co_return Document::isDeleted(photo) ? Outcome::error("deleted") : exported;
+  }
+  AnyPromise findAndExportP(std::string id) {
     const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog(), id);
     showProgress();
     const bool isRendered =
@@ -121,7 +128,8 @@ class ExportBatch final : public PhotoBatch {
       if (isForLibrary()) (outcome[1].isTrue() ? downloaded_ : existedLocally_)++;
     } else {
       const std::string why = outcome.message();
-      failures_[why == "originalUnavailable" || why == "networkError" ? why : "miscError"]++;
+      const bool isKnown = std::ranges::find(kReasons, why) != std::end(kReasons);
+      failures_[isKnown ? why : "miscError"]++;
     }
     return true;
   }
@@ -130,7 +138,7 @@ class ExportBatch final : public PhotoBatch {
                 {"completedAssets", completed_},
                 {"downloaded", downloaded_},
                 {"existedLocally", existedLocally_}};
-    for (const char* why : {"originalUnavailable", "networkError", "miscError"}) {
+    for (const char* why : kReasons) {
       auto found = failures_.find(why);
       tally.set(why, found == failures_.end() ? 0 : found->second);
     }
@@ -142,6 +150,9 @@ class ExportBatch final : public PhotoBatch {
   }
 
  private:
+  static constexpr const char* kReasons[] = {"deleted", "originalUnavailable", "networkError",
+                                             "miscError"};
+
   bool isForLibrary() const noexcept {
     return kind_ == Kind::saveEditedPhotos || kind_ == Kind::saveOriginals;
   }

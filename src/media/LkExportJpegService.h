@@ -24,7 +24,8 @@ struct Export {
   ///   completed, completedAssets                     how many photos were exported, and their ids
   ///   downloaded, existedLocally                     of those saved in the photo library: how many
   ///                                                  originals were downloaded, or already here
-  ///   originalUnavailable, networkError, miscError   how many photos failed, by reason
+  ///   deleted, originalUnavailable, networkError, miscError
+  ///                                                  how many photos failed, by reason
   /// Fails with "another_export_in_progress" while another export is running.
   AnyPromise resultP;
   /// The number of the current photo, from 1, and the name of its exported file.

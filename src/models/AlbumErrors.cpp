@@ -14,6 +14,13 @@ void AlbumErrors::post(Generation generation, PendingError error, const char* co
   TalvoErrors::post(error);
 }
 
+void AlbumErrors::postFailure(const Outcome& outcome, Generation generation,
+                              const PendingError& error, const char* code,
+                              const std::string& albumTitle) {
+  post(generation, OpenItem::errorFor(outcome, error),
+       OpenItem::isDeletion(outcome) ? "album_deleted_error" : code, albumTitle);
+}
+
 AlbumErrors::Report AlbumErrors::reportIfError_rename(const std::string& name,
                                                       Generation generation) {
   return [=](const Outcome& outcome) {
@@ -21,7 +28,7 @@ AlbumErrors::Report AlbumErrors::reportIfError_rename(const std::string& name,
     if (outcome.message() == "NameExists")
       return post(generation, nameTakenError(outcome[1]), "rename_album_already_exists_error",
                   name);
-    post(generation, renameError(), "rename_cant_rename_error", name);
+    postFailure(outcome, generation, renameError(), "rename_cant_rename_error", name);
   };
 }
 
@@ -50,8 +57,8 @@ AlbumErrors::Report AlbumErrors::reportIfError_enableSharing(Generation generati
 AlbumErrors::Report AlbumErrors::reportIfError_disableSharing(Generation generation) {
   return [generation](const Outcome& outcome) {
     if (!outcome.isError() || outcome.message() == "album is not shared") return;
-    post(
-        generation,
+    postFailure(
+        outcome, generation,
         {.title = fromZString("$$$/AlbumShare/UnshareError/Title=Couldn't Turn Off Album Sharing"),
          .message = fromZString(
              "$$$/AlbumShare/UnshareError/Message=Something went wrong when trying to turn off sharing for this album. Please check your network connection, or try again later.")},

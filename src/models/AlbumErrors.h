@@ -2,7 +2,7 @@
 
 // The errors that the user sees if an album can't be created or changed.
 
-#include "bridge/PendingErrors.h"
+#include "models/OpenItem.h"
 
 namespace talvo::AlbumErrors {
 
@@ -12,10 +12,14 @@ enum class Generation : uint8_t { classic, newer };
 
 void post(Generation generation, PendingError error, const char* code,
           const std::string& albumTitle = "");
-/// Returns a callback for `observeP`, which posts `error` if the promise fails.
+/// Posts the error for a failed change: that the album was deleted, or `error` if that isn't the
+/// reason.
+void postFailure(const Outcome& outcome, Generation generation, const PendingError& error,
+                 const char* code, const std::string& albumTitle = "");
+/// Returns a callback for `observeP`, which calls `postFailure` if the promise fails.
 inline auto postOnError(Generation generation, const PendingError& error, const char* code) {
   return [=](const Outcome& outcome) {
-    if (outcome.isError()) post(generation, error, code);
+    if (outcome.isError()) postFailure(outcome, generation, error, code);
   };
 }
 

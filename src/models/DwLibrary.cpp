@@ -8,6 +8,7 @@ namespace talvo {
 Ref<HxModel> DwLibrary::makeLibraryModel(const std::string& libraryId) {
   const auto [model, catalog] = openLibrary(libraryId);
   DwAlbums::addTo(*model, catalog);
+  failOnceClosed(*model, catalog);
   return model;
 }
 

@@ -96,8 +96,8 @@ struct ModelsTest : ModelsFixture {
     screens++;
   }
 
-  /// Tries all models that the host can open. Those that end something come last.
-  void lookAtAll() {
+  /// Adds a photo and an album, and sets an example for each parameter.
+  void makeExamples() {
     const std::string photo = addPhoto("2012-05-02T08:07:06");
     const Value album = dataOf(ZuCatAlbums::createAlbumP(*catalog, "Norway"));
     const std::string folder = LkPathUtils::getStandardFilePath("temp");
@@ -138,6 +138,11 @@ struct ModelsTest : ModelsFixture {
                 {"token", "token"},
                 {"trackId", "date\t2012-05-02"},
                 {"url", "resource:///ivq_workflow.html"}};
+  }
+
+  /// Tries all models that the host can open. Those that end something come last.
+  void lookAtAll() {
+    makeExamples();
     auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
     for (bool isLast : {false, true}) {
       isEnding = isLast;
@@ -165,6 +170,39 @@ TEST_F(ModelsTest, LeaveNothingBehind) {
 TEST_F(ModelsTest, TellOfWhateverAFullDiskRefuses) {
   room = 0;
   lookAtAll();
+}
+
+TEST_F(ModelsTest, OfAClosedLibrarySayWhatToDo) {
+  makeExamples();
+  auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+  const auto library = models->openModel("TalLibraryService.makeCatalogModel", {catalogId});
+  const auto newer = models->openModel("TalvoModels.makeLibraryModel", {catalogId});
+  const auto loupe = library->openModel("loupe", {examples["assetId"], {}});
+  world.runFor(1);
+  ZuAccountService::setCurrentUser({});
+  world.runFor(1);
+  std::string advice = "You have signed out. Please sign in and try again.";
+  auto expectAdvice = [&](const Ref<HxModelHandle>& model, const std::string& name) {
+    const AnyBehavior value = model->valueB();
+    world.runFor(0.1);
+    EXPECT_EQ(value->isErrorNow() ? value->errorNow() : "(no error)", advice) << name;
+    model->close();
+  };
+  for (const auto& from : {library, newer, loupe}) {
+    const Table members = dataOf(from->membersP()).table();
+    EXPECT_FALSE(members["models"].table().empty());
+    for (auto [name, described] : members["models"].table())
+      expectAdvice(from->openModel(name.text(), examplesFor(described.table()[1].toText())),
+                   name.toText());
+  }
+  for (const char* name : {"TalLibraryService.makeCatalogModel", "TalvoModels.makeLibraryModel"})
+    expectAdvice(models->openModel(name, {catalogId}), name);
+  ZuAccountService::setCurrentUser(ada.id);
+  advice = "This library has been closed. Please open it again.";
+  expectAdvice(library->openModel("allPhotos"), "allPhotos");
+  for (const auto& model : {loupe, newer, library}) model->close();
+  models->close();
+  examples.clear();
 }
 
 }  // namespace

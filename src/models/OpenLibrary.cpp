@@ -14,6 +14,7 @@
 #include "models/TalAutoImport.h"
 #include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
+#include "runtime/HxZString.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
@@ -117,13 +118,10 @@ bool isDeviceFull(const Catalog& catalog) {
 }
 
 OpenLibrary openLibrary(const std::string& libraryId) {
-  auto userId = ZuAccountService::getCurrentUserId();
-  if (!userId) {
-    const std::string message = "no current user in TalLibraryService.makeCatalogModel";
-    LkLogging::log("TalLibraryService").error(message);
-    throw Error(message);
-  }
-  auto handle = make<ZuCatalogService>(libraryId, ZuUser::make(*userId));
+  if (!ZuAccountService::getCurrentUserId())
+    LkLogging::log("TalLibraryService")
+        .error("no current user in TalLibraryService.makeCatalogModel");
+  auto handle = make<ZuCatalogService>(libraryId, ZuAccountService::neededUser());
   const Ref<Catalog> catalog = handle->shared();
   Catalog::wompa().requestP(WompaMessages::setZuAutoSyncEnabled(true))->runUntilDone();
   ZuCatSyncStatus::setSyncEnabled(*catalog, true);
@@ -147,6 +145,20 @@ OpenLibrary openLibrary(const std::string& libraryId) {
     handle->close();
   });
   return {model, catalog};
+}
+
+void failOnceClosed(HxModel& model, const Ref<Catalog>& catalog) {
+  for (auto& [name, maker] : model.models)
+    maker = ModelMaker(maker.usage, [catalog, open = maker](Args arguments) {
+      if (catalog->hasBeenOrWillBeClosed()) {
+        ZuAccountService::neededUser();  // raises an Error if the user has signed out
+        throw Error(HxZString::fromZString(
+            "$$$/Library/Closed=This library has been closed. Please open it again."));
+      }
+      ModelSource source = open(arguments);
+      if (source.model) failOnceClosed(*source.model, catalog);
+      return source;
+    });
 }
 
 }  // namespace talvo

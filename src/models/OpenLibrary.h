@@ -22,6 +22,11 @@ struct OpenLibrary {
 /// Opens a library. Raises an Error if nobody is signed in.
 OpenLibrary openLibrary(const std::string& libraryId);
 
+/// Makes all sub-models of a library's model, and theirs in turn, fail to open once the library has
+/// closed. The error tells the user what to do. Signing out closes the library even while its model
+/// is open. Sub-models that are added to `model` later aren't included.
+void failOnceClosed(HxModel& model, const Ref<Catalog>& catalog);
+
 /// The reason why the user can't use the library, as in the field `cantAccessReason` of the model's
 /// value.
 AnyBehavior cantAccessReasonB(const Ref<Catalog>& catalog);

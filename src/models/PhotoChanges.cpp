@@ -61,7 +61,7 @@ PendingError PhotoChanges::saveError() {
 }
 
 void PhotoChanges::reportIfUnsaved(const Outcome& outcome) {
-  if (outcome.isError()) TalErrors::post(saveError());
+  if (outcome.isError()) TalErrors::post(OpenItem::errorFor(outcome, saveError()));
 }
 
 PendingError PhotoChanges::copyError() {
@@ -78,10 +78,11 @@ Running<std::string> PhotoChanges::copyP(Ref<Catalog> catalog, std::string asset
                                      albumId ? Albums::only(*albumId) : Albums::all());
 }
 
-void PhotoChanges::addToggleFavoriteEvent(ModelMembers& model, const Ref<Catalog>& catalog,
-                                          const std::string& assetId) {
-  model.onEvent("toggleFavorite", "adds it to your favourites, or removes it", [=] {
-    return ZuCatFavorites::toggleMyFavorite(*catalog, assetId)->observeP(&reportIfUnsaved);
+void PhotoChanges::addToggleFavoriteEvent(ModelMembers& model, const OpenItem& photo) {
+  model.onEvent("toggleFavorite", "adds it to your favourites, or removes it", [photo] {
+    return photo
+        .changeP([&] { return ZuCatFavorites::toggleMyFavorite(*photo.catalog(), photo.id()); })
+        ->observeP(&reportIfUnsaved);
   });
 }
 

@@ -2,8 +2,7 @@
 
 // Changes of photos that several screens offer, and the errors that the user sees if one fails.
 
-#include "bridge/PendingErrors.h"
-#include "catalog/ZuCatalogService.h"
+#include "models/OpenItem.h"
 
 namespace talvo::PhotoChanges {
 
@@ -15,14 +14,21 @@ Running<std::string> copyP(Ref<Catalog> catalog, std::string assetId,
                            std::optional<std::string> albumId);
 
 /// Adds the event "toggleFavorite" to the model of a photo.
-void addToggleFavoriteEvent(ModelMembers& model, const Ref<Catalog>& catalog,
-                            const std::string& assetId);
+void addToggleFavoriteEvent(ModelMembers& model, const OpenItem& photo);
 
 /// The errors that the user sees if a change can't be saved on this device, and if a photo can't be
 /// copied.
 PendingError saveError();
 PendingError copyError();
-/// A callback for `observeP`: if the change has failed, tells the user that it wasn't saved.
+/// Returns a callback for `observeP`: if the change has failed, tells the user that the photo was
+/// deleted, or posts `error` if that isn't the reason.
+inline auto postOnError(const PendingError& error) {
+  return [error](const Outcome& outcome) {
+    if (outcome.isError()) TalErrors::post(OpenItem::errorFor(outcome, error));
+  };
+}
+/// A callback for `observeP`: if the change has failed, tells the user that it wasn't saved, or
+/// that the photo was deleted.
 void reportIfUnsaved(const Outcome& outcome);
 
 }  // namespace talvo::PhotoChanges

@@ -16,6 +16,7 @@
 #include "media/HxZuRenditionServer.h"
 #include "models/Combine.h"
 #include "models/PhotoChanges.h"
+#include "models/TableView.h"
 #include "models/TalOneUpViewModel.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -40,7 +41,8 @@ AnyBehavior nameOperationB(const std::string& name, const PendingError& otherwis
   const Promise<Table> named(change(trimmed)->mapP([otherwise](const Outcome& outcome) {
     if (outcome.isData()) return Outcome::data(Table{{"AlbumId", outcome[0]}});
     const bool isTaken = outcome.message() == "NameExists";
-    return Outcome::data(Table{{"Error", isTaken ? "NameExists" : otherwise.message}});
+    return Outcome::data(
+        Table{{"Error", isTaken ? "NameExists" : OpenItem::errorFor(outcome, otherwise).message}});
   }));
   return LkReactivePromiseBridge::promiseToBehavior(named->runUntilDoneP());
 }
@@ -49,7 +51,9 @@ void addRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "renames an album",
                [catalog](std::string albumId, std::string name) {
                  return nameOperationB(name, AlbumErrors::renameError(), [&](const auto& trimmed) {
-                   return ZuCatAlbums::renameAlbumP(*catalog, albumId, trimmed);
+                   return OpenItem::album(catalog, albumId).changeP([&] {
+                     return ZuCatAlbums::renameAlbumP(*catalog, albumId, trimmed);
+                   });
                  });
                });
   model.onOpen(
@@ -57,18 +61,25 @@ void addRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
       [catalog](std::string albumId) { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); });
 }
 
+Promise<Table> addAssetsP(const Ref<Catalog>& catalog, std::string_view albumId,
+                          const Table& assetIds) {
+  return OpenItem::album(catalog, albumId).changeP([&] {
+    return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds);
+  });
+}
+
 void addPhotoOperations(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
   model.onEvent(
       "addToAlbum(albumId, assetIds)", "adds photos to an album",
       [=](std::string_view albumId, const Table& ids) {
-        return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
+        return addAssetsP(catalog, albumId, ids)
             ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
       });
   model.onOpen("albumDetailViewAddToAlbum(albumId, assetIds)",
                "adds photos to an album, and returns \"Success\" or \"Error\"",
                [catalog](std::string albumId, Table ids) {
                  return LkReactivePromiseBridge::promiseToBehavior(
-                     ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
+                     addAssetsP(catalog, albumId, ids)
                          ->mapP([](const Outcome& outcome) {
                            return Outcome::data(outcome.isData() ? "Success" : "Error");
                          })
@@ -144,8 +155,10 @@ Ref<HxModel> cellModel(const Ref<Catalog>& catalog, const std::string& albumId) 
 
 Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId,
                          Generation generation) {
+  const OpenItem album = OpenItem::album(catalog, albumId);
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"id", albumId},
+                               {"deletedMessage", album.deletedMessageB()},
                                {"title", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
                                {"coverImage", coverB(catalog, albumId, {})},
                                {"coverImageFinalSize", coverSizeB(catalog, albumId)},
@@ -157,13 +170,15 @@ Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId
                   return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, {}, albumId);
                 });
   model->onOpen("setCoverImage(assetId)", "makes one of its photos the album's cover",
-                [=](const std::string& assetId) {
-                  return ZuCatAlbums::setAlbumCoverImageP(*catalog, albumId, assetId);
+                [=](const std::string& assetId) -> Running<void> {
+                  return album.changeP(
+                      [&] { return ZuCatAlbums::setAlbumCoverImageP(*catalog, albumId, assetId); });
                 });
   model->onEvent(
       "removeFromAlbum(assetIds)", "removes photos from the album; they stay in the library",
       [=](const Table& ids) {
-        return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, albumId, ids)
+        return album
+            .changeP([&] { return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, albumId, ids); })
             ->observeP(postOnError(
                 generation,
                 {.title = fromZString("$$$/Album/RemovePhotos/Error/Title=Remove Photos Error"),
@@ -197,6 +212,7 @@ std::string galleryHost() {
 struct Settings {
   Value name, isShared;
   bool allowsDownloads;
+  Value linkMessage, deletedMessage;
 };
 
 Table sharingRows(const Settings& album) {
@@ -229,11 +245,15 @@ Table sharingRows(const Settings& album) {
 }
 
 Table settingsOf(const Settings& album) {
+  if (album.deletedMessage.isText())
+    return {{"disallowCancel", true},
+            {"sections", Table::list({TableView::section({}, {}, album.deletedMessage)})}};
   const Table name{
       {"title", fromZString("$$$/AlbumInfo/SectionHeader/Name=Name")},
       {"rows", Table::list({Table{{"cellType", "textField"}, {"initialValue", album.name}}})}};
   const Table sharing{{"title", fromZString("$$$/AlbumInfo/SectionHeader/WebSharing=Web Sharing")},
-                      {"rows", sharingRows(album)}};
+                      {"rows", sharingRows(album)},
+                      {"footer", album.linkMessage}};
   const Table deletion{
       {"rows",
        Table::list({Table{{"title", fromZString("$$$/AlbumInfo/DeleteThisAlbum=Delete this Album")},
@@ -261,6 +281,24 @@ Promise<Table> sharingInfoP(Ref<Catalog> catalog, std::string albumId) {
 }
 
 }  // namespace
+
+AnyBehavior TalAlbumsModel::linkMessageB(const Ref<Catalog>& catalog, const std::string& albumId) {
+  struct Link {
+    bool isShared;
+    Value url, connection;
+  };
+  return combineB(
+      [](const Link& now) -> Value {
+        const bool isOffline =
+            now.connection == "unreachable" || now.connection == "interventionRequired";
+        if (!now.isShared || now.url.isText() || !isOffline) return {};
+        return fromZString(
+            "$$$/AlbumShare/LinkWaits/Message=Waiting for a network connection. The album gets its web link as soon as there is one.");
+      },
+      {{&Link::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
+       {&Link::url, ZuCatSharing::sharedAlbumUrlB(*catalog, albumId)},
+       {&Link::connection, catalog->zuHostIsReachableB()->relayB()}});
+}
 
 AnyBehavior TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {
   return ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
@@ -302,39 +340,56 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Ref<Catalog>& catalog,
 Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog,
                                                          const std::string& albumId,
                                                          Generation generation) {
+  const OpenItem album = OpenItem::album(catalog, albumId);
+  const auto lastName = std::make_shared<std::string>();
   auto model = make<HxModel>(combineB(
       [=](const Settings& now) {
+        if (now.name.isText()) *lastName = now.name.toText();
         if (generation == Generation::classic) return settingsOf(now);
         return Table{{"name", now.name},
                      {"shared", now.isShared},
                      {"allowDownloads", now.allowsDownloads},
-                     {"albumId", albumId}};
+                     {"albumId", albumId},
+                     {"linkMessage", now.linkMessage},
+                     {"deletedMessage", now.deletedMessage}};
       },
       {{&Settings::name, ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
        {&Settings::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
        {&Settings::allowsDownloads,
-        ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}}));
+        ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)},
+       {&Settings::linkMessage, linkMessageB(catalog, albumId)},
+       {&Settings::deletedMessage, album.deletedMessageB()}}));
   addRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "renames the album", [=](std::string_view text) {
     const std::string name = LkStringUtils::trim(text);
     if (name.empty()) return Promise<void>(Outcome::data(true));
-    return ZuCatAlbums::renameAlbumP(*catalog, albumId, name)
-        ->observeP(AlbumErrors::reportIfError_rename(name, generation));
+    return Promise<void>(
+        album.changeP([&] { return ZuCatAlbums::renameAlbumP(*catalog, albumId, name); })
+            ->observeP([=](const Outcome& outcome) {
+              // Screens also send the unchanged name when they close after deleting the album.
+              if (OpenItem::isDeletion(outcome) && name == *lastName) return;
+              AlbumErrors::reportIfError_rename(name, generation)(outcome);
+            }));
   });
   model->onEvent(
       "setSharingEnabled(isShared)", "starts or stops sharing the album by a web link",
       [=](bool isShared) {
         if (isShared)
-          return Promise<void>(ZuCatSharing::shareAlbumP(*catalog, albumId)
-                                   ->observeP(AlbumErrors::reportIfError_enableSharing(generation))
-                                   ->mapDataP([] {}));
-        return Promise<void>(ZuCatSharing::unshareAlbumP(*catalog, albumId)
-                                 ->observeP(AlbumErrors::reportIfError_disableSharing(generation)));
+          return Promise<void>(
+              album.changeP([&] { return ZuCatSharing::shareAlbumP(*catalog, albumId); })
+                  ->observeP(AlbumErrors::reportIfError_enableSharing(generation))
+                  ->mapDataP([] {}));
+        return Promise<void>(
+            album.useP([&] { return ZuCatSharing::unshareAlbumP(*catalog, albumId); })
+                ->observeP(AlbumErrors::reportIfError_disableSharing(generation)));
       });
   model->onEvent(
       "setAllowDownloads(isAllowed)",
       "sets whether people with the web link may download the photos", [=](bool isAllowed) {
-        return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed)
+        return album
+            .changeP([&] {
+              return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed);
+            })
             ->observeP(AlbumErrors::reportIfError_changeSetting(generation));
       });
   model->onOpen("shareAlbumUrl", "returns the album's web link, as soon as it has one", [=] {

@@ -17,13 +17,17 @@ Ref<HxModel> makeAlbumsViewModel(const Ref<Catalog>& catalog,
                                  Generation generation = Generation::classic);
 
 /// The settings of one album. The value has `albumName`, and `sections` of rows, each with the
-/// event to send for it. For the newer screens, it has `name`, `shared`, `allowDownloads` and
-/// `albumId` instead.
+/// event to send for it. For the newer screens, it has `name`, `shared`, `allowDownloads`,
+/// `albumId`, `linkMessage` (see `linkMessageB`) and `deletedMessage` (see OpenItem.h) instead.
 Ref<HxModel> makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog, const std::string& albumId,
                                          Generation generation = Generation::classic);
 
 /// Adds the events and sub-models of the list of albums to another model.
 void addAlbumOperations(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation);
+
+/// Tells the user that the album's web link waits for a network connection. Absent if the album has
+/// a link, isn't shared, or if there is a connection.
+AnyBehavior linkMessageB(const Ref<Catalog>& catalog, const std::string& albumId);
 
 /// The names of all albums.
 AnyBehavior albumNamesB(const Ref<Catalog>& catalog);

@@ -126,26 +126,33 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
       combineB(&namesOf, {{&Favorites::ids, ZuCatFavorites::favoritedByB(*catalog, assetId)},
                           {&Favorites::users, ZuCatUsers::catalogUsersB(*catalog)},
                           {&Favorites::userId, userId}});
+  const OpenItem photo = OpenItem::photo(catalog, assetId);
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"comments", comments},
+      Table{{"deletedMessage", photo.deletedMessageB()},
+            {"comments", comments},
             {"favoriteUserNames", names},
             {"preview", HxZuRenditionServer::of(*catalog).previewB(assetId)},
             {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
             {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
             {"displayFavoriteCount", displayFavoriteCountB(catalog, assetId)},
             {"canAddComments",
-             albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true)}}));
+             photo.untilDeletedB(
+                 albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true),
+                 /*afterwards=*/false)}}));
   model->onEvent("addComment(text, albumId)", "adds a comment to the photo",
                  [=](std::string_view text, std::optional<std::string> into) {
-                   return ZuCatComments::addCommentP(*catalog, into ? *into : albumId.value_or(""),
-                                                     assetId, text)
-                       ->observeP(TalErrors::postOnError(commentError()));
+                   return photo
+                       .changeP([&] {
+                         return ZuCatComments::addCommentP(
+                             *catalog, into ? *into : albumId.value_or(""), assetId, text);
+                       })
+                       ->observeP(PhotoChanges::postOnError(commentError()));
                  });
   model->onEvent("deleteComment(commentId)", "deletes a comment", [=](std::string_view commentId) {
     return ZuCatComments::deleteCommentP(*catalog, commentId)
-        ->observeP(TalErrors::postOnError(commentError()));
+        ->observeP(PhotoChanges::postOnError(commentError()));
   });
-  PhotoChanges::addToggleFavoriteEvent(*model, catalog, assetId);
+  PhotoChanges::addToggleFavoriteEvent(*model, photo);
   return model;
 }
 

@@ -1,6 +1,5 @@
 #include "models/TalDevelopModel.h"
 
-#include "bridge/PendingErrors.h"
 #include "catalog/ZuCatProxies.h"
 #include "catalog/ZuDevelopSession.h"
 #include "core/Format.h"
@@ -51,7 +50,10 @@ ZuDevelopSession::NewSettings settingsOf(const Table& given) {
 class Editing final : public Closeable {
  public:
   Editing(const Ref<Catalog>& catalog, std::string assetId)
-      : catalog_(catalog), assetId_(std::move(assetId)), session_(openSession()) {
+      : catalog_(catalog),
+        assetId_(std::move(assetId)),
+        photo_(OpenItem::photo(catalog, assetId_)),
+        session_(openSession()) {
     log().debug("GOING IN TO DEVELOP VIEW");
   }
   std::string_view className() const noexcept override { return "TalDevelopModel"; }
@@ -59,7 +61,8 @@ class Editing final : public Closeable {
   AnyBehavior valueB() {
     using LkReactivePromiseBridge::promiseToBehavior;
     return LkReactive::tableB(
-        Table{{"preview", HxZuRenditionServer::of(*catalog_).previewB(assetId_)},
+        Table{{"deletedMessage", photo_.deletedMessageB()},
+              {"preview", HxZuRenditionServer::of(*catalog_).previewB(assetId_)},
               {"settings", promiseToBehavior(settingsP())},
               {"originalAndOrProxy", promiseToBehavior(sourceP())}});
   }
@@ -69,7 +72,8 @@ class Editing final : public Closeable {
     log().debug("storeSettings");
     if (isSaving_ || isSaved_) throw Error("not currently prepared for multiple saves");
     const auto read = settingsOf(settings);
-    const Promise<void> saved = session_->saveAndCloseP(read);  // raises if renditions are missing
+    // Raises an Error if renditions are missing.
+    const Promise<void> saved = photo_.changeP([&] { return session_->saveAndCloseP(read); });
     isSaving_ = true;
     return saved->observeP([self = Ref(this)](const Outcome& outcome) {
       log().debug("developSession:saveAndCloseP resolved with status %s - message %s",
@@ -79,7 +83,7 @@ class Editing final : public Closeable {
       if (self->isSaved_) return self->unlock();
       if (!outcome.isError()) return;
       log().error("Error in 'applyDevelopChanges': " + outcome.message());
-      TalErrors::post(PhotoChanges::saveError());
+      PhotoChanges::reportIfUnsaved(outcome);
     });
   }
   void cancel() {
@@ -153,6 +157,7 @@ class Editing final : public Closeable {
 
   const Ref<Catalog> catalog_;
   const std::string assetId_;
+  const OpenItem photo_;
   const Ref<ZuDevelopSession> session_;
   std::vector<Ref<HxZuFileLock>> locks_;
   bool isSaving_ = false, isSaved_ = false;

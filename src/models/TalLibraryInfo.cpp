@@ -75,7 +75,7 @@ bool comesBefore(const Value& left, const Value& right) {
 
 struct Screen {
   Value name;
-  bool isOwner;
+  Value isOwner;  ///< absent until it is known who owns the library
   Value ownerName, ownerEmail;
   Value users;  ///< false when they can't be asked for
   double limit;
@@ -104,12 +104,12 @@ Table sharingRows(const Screen& now) {
           {"subtitle",
            email.isText() ? email : fromZString("$$$/CatalogInfo/MissingEmail=(missing email)")},
           {"email", email},
-          {"deleteModel", email.isText() && now.isOwner ? Value("removeEmail") : Value()},
+          {"deleteModel", email.isText() && now.isOwner.isTrue() ? Value("removeEmail") : Value()},
           {"title_font",
            !name.isText() || person["role"] == "invitee" ? Value(kItalic) : Value()}});
     }
   }
-  if (now.isOwner && static_cast<double>(rows.length()) < now.limit)
+  if (now.isOwner.isTrue() && static_cast<double>(rows.length()) < now.limit)
     rows.append(insertRow("Your Library", "Library Info: Sharing With Invite Users Button"));
   return rows;
 }
@@ -170,7 +170,8 @@ Table endRow(bool isOwner, bool isLast) {
 }
 
 Table screenOf(const Screen& now) {
-  const bool isLast = now.isOwner && now.owned.isTable() && now.owned.table().length() <= 1;
+  const bool isOwner = now.isOwner.isTrue();
+  const bool isLast = isOwner && now.owned.isTable() && now.owned.table().length() <= 1;
   return {
       {"onViewAppearEvent", "onViewAppear"},
       {"commitEvent", "commit"},
@@ -181,12 +182,12 @@ Table screenOf(const Screen& now) {
            {section(fromZString("$$$/CatalogInfo/SectionHeader/Name=Name"),
                     {Table{{"title", now.name},
                            {"maximumCharacters", kLongestName},
-                           {"cellId", now.isOwner ? Value("textField") : Value()}}}),
+                           {"cellId", isOwner ? Value("textField") : Value()}}}),
             ownerSection(now.ownerName, now.ownerEmail),
             Table{{"title", fromZString("$$$/CatalogInfo/SectionHeader/SharingWith=Sharing With")},
                   {"rows", sharingRows(now)}},
             section({}, {cacheRow(now.isPurging, now.isRequested)}),
-            section({}, {endRow(now.isOwner, isLast)})})}};
+            now.isOwner.isAbsent() ? section({}, {}) : section({}, {endRow(isOwner, isLast)})})}};
 }
 
 /// The state of a library's screen while it is open.
@@ -211,22 +212,20 @@ class Info final : public Closeable {
           });
     };
     return combineB(
-        &screenOf,
-        {{&Screen::name, shownName_},
-         {&Screen::isOwner, ZuCatUsers::catalogOwnerIdB(*catalog_)->get()->closingMapB(
-                                [id = user_->id()](Value ownerId) { return ownerId == id; })},
-         {&Screen::ownerName, owner([](ZuUser& user) { return user.fullNameB(); })},
-         {&Screen::ownerEmail, owner([](ZuUser& user) { return user.emailB(); })},
-         {&Screen::users, users_},
-         {&Screen::limit,
-          LkReactivePromiseBridge::promiseToBehavior(
-              ZuUserSettings::collaboratorLimitP(*user_)->mapP([](const Outcome& limit) {
-                return Outcome::data(limit.isData() ? limit[0] : Value(50));
-              }),
-              {50})},
-         {&Screen::owned, ZuCatalogList::catalogsB(*user_)},
-         {&Screen::isPurging, isPurgingB()},
-         {&Screen::isRequested, isRequested_}});
+        &screenOf, {{&Screen::name, shownName_},
+                    {&Screen::isOwner, isOwnerB()},
+                    {&Screen::ownerName, owner([](ZuUser& user) { return user.fullNameB(); })},
+                    {&Screen::ownerEmail, owner([](ZuUser& user) { return user.emailB(); })},
+                    {&Screen::users, users_},
+                    {&Screen::limit,
+                     LkReactivePromiseBridge::promiseToBehavior(
+                         ZuUserSettings::collaboratorLimitP(*user_)->mapP([](const Outcome& limit) {
+                           return Outcome::data(limit.isData() ? limit[0] : Value(50));
+                         }),
+                         {50})},
+                    {&Screen::owned, ZuCatalogList::catalogsB(*user_)},
+                    {&Screen::isPurging, isPurgingB()},
+                    {&Screen::isRequested, isRequested_}});
   }
 
   /// Requests the list of users. Replaces an earlier request.
@@ -327,6 +326,13 @@ class Info final : public Closeable {
   }
 
  private:
+  /// Whether the library belongs to the user. Absent until it is known.
+  AnyBehavior isOwnerB() const {
+    return ZuCatUsers::catalogOwnerIdB(*catalog_)->get()->closingMapB(
+        [id = user_->id()](const Value& ownerId) {
+          return ownerId.isText() ? Value(ownerId == id) : Value();
+        });
+  }
   /// Whether files are being purged, or will be. False with the slot store, where nothing is ever
   /// purged.
   AnyBehavior isPurgingB() const {

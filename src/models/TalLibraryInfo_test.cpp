@@ -66,6 +66,24 @@ TEST_F(TalLibraryInfoTest, HasTheNameThatItWasGivenLast) {
   info->close();
 }
 
+TEST_F(TalLibraryInfoTest, OffersToLeaveOrDeleteOnlyOnceTheOwnerIsKnown) {
+  cloud::User ben = cloud.signUp("ben@example.com");
+  for (const auto& [owner, offered] :
+       {std::pair(&ada, "Delete this Library"), std::pair(&ben, "Leave this Library")}) {
+    setOwner(*owner);
+    world.runFor(1);
+    auto info = TalLibraryInfo::catalogInfoModel(catalogId, "Ada's Library");
+    std::set<std::string> buttons;
+    info->valueB->onDataB([&](const Table& screen) {
+      const Table last = screen["sections"].table()[5].table()["rows"].table();
+      buttons.insert(last.empty() ? "" : last[1].table()["title"].toText());
+    });
+    world.runFor(2);
+    EXPECT_THAT(buttons, testing::ElementsAre("", offered));
+    info->close();
+  }
+}
+
 TEST_F(TalLibraryInfoTest, RemindsNobodyWhoDoesNotWantIt) {
   auto reminder = TalLocalNotifications::model(catalogId);
   for (bool isOn : {true, false}) LkPrefs::set("localNotification_remindToImport", isOn);

@@ -229,6 +229,7 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 [catalog] { return newUserSetup(catalog); });
   model->onOpen("storeLink", "returns where to get an update, as soon as the service requires one",
                 [catalog] { return AnyPromise(ZuCatErrors::storeLinkP(*catalog)); });
+  failOnceClosed(*model, catalog);
   return model;
 }
 

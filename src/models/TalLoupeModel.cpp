@@ -1,6 +1,5 @@
 #include "models/TalLoupeModel.h"
 
-#include "bridge/PendingErrors.h"
 #include "catalog/ZuCatAbuse.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCaptions.h"
@@ -110,6 +109,8 @@ HxZuVideoAuth::Video videoOf(const Ref<Catalog>& catalog, const std::string& ass
           }};
 }
 
+constexpr const char* kNoOriginal = "noOriginal";
+
 /// Tells the user why the photo can't be copied yet: its original hasn't been uploaded.
 Running<void> refuseCopyP(Ref<Catalog> catalog, std::string assetId) {
   const std::string message = co_await waitingForP(
@@ -121,14 +122,23 @@ Running<void> refuseCopyP(Ref<Catalog> catalog, std::string assetId) {
                    .message = message});
 }
 
-Running<std::string> duplicateP(Ref<Catalog> catalog, std::string assetId,
-                                std::optional<std::string> albumId) {
+Running<std::string> copyIfUploadedP(Ref<Catalog> catalog, std::string assetId,
+                                     std::optional<std::string> albumId) {
   const Outcome available = co_await settled(ZuCatOriginals::originalAvailableP(*catalog, assetId));
   if (available.isData() && available[0] == true)
-    co_return PhotoChanges::copyP(catalog, assetId, albumId)
-        ->observeP(TalErrors::postOnError(PhotoChanges::copyError()));
-  refuseCopyP(catalog, assetId);
-  co_return Outcome::error("noOriginal");
+    co_return PhotoChanges::copyP(catalog, assetId, albumId);
+  co_return Outcome::error(kNoOriginal);
+}
+
+Running<std::string> duplicateP(const OpenItem& photo, const std::optional<std::string>& albumId) {
+  return photo.useP([&] { return copyIfUploadedP(photo.catalog(), photo.id(), albumId); })
+      ->observeP([photo](const Outcome& outcome) {
+        if (outcome.isError() && outcome.message() == kNoOriginal) {
+          refuseCopyP(photo.catalog(), photo.id());
+        } else {
+          PhotoChanges::postOnError(PhotoChanges::copyError())(outcome);
+        }
+      });
 }
 
 /// Resolves with a JPEG of the photo and its caption.
@@ -140,18 +150,19 @@ Promise<Table> previewAndCaptionP(Ref<Catalog> catalog, std::string assetId) {
 
 /// Saves the photo as a file, on devices where `savingKind` says so: in the folder that the host
 /// names, or else in the user's pictures folder.
-AnyPromise saveP(const Ref<Catalog>& catalog, const std::string& assetId,
-                 const std::optional<std::string>& folder, bool asTaken) {
-  return LkExportJpegService::exportMultiplePhotosP(
-             *catalog, Table::list({assetId}),
-             folder ? *folder : LkPathUtils::getStandardFilePath("pictures"),
-             TalPhotoActions::savingKind(asTaken))
-      .resultP
-      ->mapDataP([](Value tally) {
-        const bool isSaved = tally.isTable() && tally.table()["completed"] == 1;
-        return isSaved ? Outcome::data(tally) : Outcome::error("not_completed");
-      })
-      ->observeP(TalErrors::postOnError(
+AnyPromise saveP(const OpenItem& photo, const std::optional<std::string>& folder, bool asTaken) {
+  auto exportP = [&] {
+    return LkExportJpegService::exportMultiplePhotosP(
+               *photo.catalog(), Table::list({photo.id()}),
+               folder ? *folder : LkPathUtils::getStandardFilePath("pictures"),
+               TalPhotoActions::savingKind(asTaken))
+        .resultP->mapDataP([](Value tally) {
+          const bool isSaved = tally.isTable() && tally.table()["completed"] == 1;
+          return isSaved ? Outcome::data(tally) : Outcome::error("not_completed");
+        });
+  };
+  return photo.useP(exportP)
+      ->observeP(PhotoChanges::postOnError(
           {.title = fromZString("$$$/LoupeView/MoreActions/SaveToCameraAlert/Title=Save error"),
            .message = fromZString(
                "$$$/LoupeView/MoreActions/SaveToCameraAlert/Message=Failed to save photo.")}))
@@ -163,51 +174,58 @@ Running<void> setCaptionP(Ref<Catalog> catalog, std::string assetId, std::string
   co_await ZuCatCaptions::setAssetCaptionP(*catalog, assetId, text);
 }
 
-Running<void> unshareP(const Ref<Catalog>& catalog, const std::string& assetId) {
-  return ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId)
-      ->observeP(TalErrors::postOnError(
+Running<void> unshareP(const OpenItem& photo) {
+  return photo
+      .useP([&] { return ZuCatSharing::unshareAssetAndWaitP(*photo.catalog(), photo.id()); })
+      ->observeP(PhotoChanges::postOnError(
           {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
            .message = fromZString(
                "$$$/AssetUnshare/Error/Message=Something went wrong disabling sharing. Please check your network connection or try again later.")}));
 }
 
-void addPhotoChanges(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
+void addPhotoChanges(HxModel& model, const OpenItem& photo,
                      const std::optional<std::string>& albumId) {
-  PhotoChanges::addToggleFavoriteEvent(model, catalog, assetId);
+  const Ref<Catalog> catalog = photo.catalog();
+  const std::string assetId = photo.id();
+  PhotoChanges::addToggleFavoriteEvent(model, photo);
   model.onEvent("removeAssetFromAlbum", "removes the photo from its album, not the library", [=] {
     if (!albumId) throw Error("The photo wasn't opened from an album");
-    return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}))
+    return photo
+        .changeP([&] {
+          return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}));
+        })
         ->observeP(&PhotoChanges::reportIfUnsaved);
   });
   model.onEvent("deleteAssetFromLibrary", "deletes the photo",
                 [=] { return PhotoChanges::deleteP(catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "sets the caption; an empty text removes it",
                 [=](std::optional<std::string> text) {
-                  return setCaptionP(catalog, assetId, text.value_or(""))
+                  return photo
+                      .changeP([&] { return setCaptionP(catalog, assetId, text.value_or("")); })
                       ->observeP(&PhotoChanges::reportIfUnsaved);
                 });
   model.onEvent("disableSharing", "stops sharing the photo by a web link",
-                [=] { return unshareP(catalog, assetId); });
+                [photo] { return unshareP(photo); });
 }
 
-void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
+void addPhotoActions(HxModel& model, const OpenItem& photo,
                      const std::optional<std::string>& albumId) {
+  const Ref<Catalog> catalog = photo.catalog();
+  const std::string assetId = photo.id();
   model.onOpen("comments", "the photo's comments, and who likes it",
                [=] { return TalComments::makeModel(catalog, assetId, albumId); });
   model.onOpen("develop", "for editing the photo",
                [=] { return TalDevelopModel::make(catalog, assetId, albumId); });
   model.onOpen("duplicateAsset", "copies the photo; returns the copy's id",
-               [=] { return duplicateP(catalog, assetId, albumId); });
-  model.onOpen("saveToCameraRoll(folder)",
-               "saves the photo with its edits, in the folder or among your pictures",
-               [=](std::optional<std::string> folder) {
-                 return saveP(catalog, assetId, folder, /*asTaken=*/false);
-               });
-  model.onOpen("saveOriginalToCameraRoll(folder)",
-               "saves the photo without its edits, in the folder or among your pictures",
-               [=](std::optional<std::string> folder) {
-                 return saveP(catalog, assetId, folder, /*asTaken=*/true);
-               });
+               [=] { return duplicateP(photo, albumId); });
+  model.onOpen(
+      "saveToCameraRoll(folder)",
+      "saves the photo with its edits, in the folder or among your pictures",
+      [=](std::optional<std::string> folder) { return saveP(photo, folder, /*asTaken=*/false); });
+  model.onOpen(
+      "saveOriginalToCameraRoll(folder)",
+      "saves the photo without its edits, in the folder or among your pictures",
+      [=](std::optional<std::string> folder) { return saveP(photo, folder, /*asTaken=*/true); });
   model.onOpen("reportAbuseUrl", "returns the web page for reporting abuse", [=] {
     return AnyPromise(
         ZuCatAbuse::abuseReportingUrlP(*catalog, assetId, "preview")
@@ -227,7 +245,7 @@ void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog, const std::str
   model.onOpen("shareDataAndCaption", "returns the photo as a JPEG to share, with its caption",
                [=] { return AnyPromise(previewAndCaptionP(catalog, assetId)); });
   model.onOpen("unshare", "stops sharing the photo by a web link, and waits until that is done",
-               [=] { return unshareP(catalog, assetId); });
+               [photo] { return unshareP(photo); });
 }
 
 }  // namespace
@@ -235,11 +253,12 @@ void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog, const std::str
 Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
   return Promise<Value, bool>(AnyPromise(
-      ZuCatSharing::createSharedAssetUrlP(*catalog, assetId)
+      OpenItem::photo(catalog, assetId)
+          .changeP([&] { return ZuCatSharing::createSharedAssetUrlP(*catalog, assetId); })
           ->mapDataP([](const std::string&, const Value& url, bool isNew) {
             return Outcome::data(url, !isNew);
           })
-          ->observeP(TalErrors::postOnError(
+          ->observeP(PhotoChanges::postOnError(
               {.title = fromZString("$$$/AssetShare/Error/Title=Couldn^}t Share"),
                .message = fromZString(
                    "$$$/AssetShare/Error/Message=Something went wrong enabling sharing for this item. Please check your network connection or try again later.")}))));
@@ -288,33 +307,39 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
     });
   };
   auto commentsB = [&] { return TalComments::numberOfCommentsB(catalog, albumId, assetId); };
+  const OpenItem photo = OpenItem::photo(catalog, assetId);
+  auto untilDeletedB = [&](const Value& present) {
+    return photo.untilDeletedB(present, /*afterwards=*/false);
+  };
   auto model = talvo::make<HxModel>(LkReactive::tableB(Table{
+      {"deletedMessage", photo.deletedMessageB()},
       {"preview", HxZuRenditionServer::of(*catalog).previewB(assetId)},
-      {"canFavorite", true},
+      {"canFavorite", untilDeletedB(true)},
       {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
       {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
       {"displayFavoriteCount", TalComments::displayFavoriteCountB(catalog, assetId)},
-      {"canComment", true},
+      {"canComment", untilDeletedB(true)},
       {"commentCount", commentsB()},
       {"hasMyComment", commentsB()->closingMapB([](const Value&, const Value& own) {
          return own.isNumber() && own.number() > 0;
        })},
-      {"canCaption", true},
+      {"canCaption", untilDeletedB(true)},
       {"captionText", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},
       {"caption", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},
-      {"canDevelop", canDevelopB(catalog, assetId)},
+      {"canDevelop", photo.untilDeletedB(canDevelopB(catalog, assetId),
+                                         Table::list({false, photo.deletedMessage()}))},
       {"isReadyToPlayVideo", HxZuVideoAuth::isReadyToPlayB(videoOf(catalog, assetId))},
-      {"canDelete", ZuCatDeletion::canDeletePhotosB(*catalog, Table::list({assetId}))
-                        ->filterB(&HxUnknown::isKnown, {false})},
-      {"canRemove", albumId.has_value()},
+      {"canDelete", untilDeletedB(ZuCatDeletion::canDeletePhotosB(*catalog, Table::list({assetId}))
+                                      ->filterB(&HxUnknown::isKnown, {false}))},
+      {"canRemove", untilDeletedB(albumId.has_value())},
       {"isShared", ZuCatSharing::isAssetSharedB(*catalog, assetId)},
       {"byline", combineB(&bylineOf, {{&Byline::users, ZuCatUsers::catalogUsersB(*catalog)},
                                       {&Byline::importer, importerB()}})},
       {"canReportAbuse", importerB()->closingMapB([userId = catalog->zuUserId()](Value importer) {
          return importer != userId;
        })}}));
-  addPhotoChanges(*model, catalog, assetId, albumId);
-  addPhotoActions(*model, catalog, assetId, albumId);
+  addPhotoChanges(*model, photo, albumId);
+  addPhotoActions(*model, photo, albumId);
   return model;
 }
 

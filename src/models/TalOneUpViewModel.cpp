@@ -11,15 +11,17 @@ Ref<HxModel> TalOneUpViewModel::makeOneUpViewModel(const Ref<Catalog>& catalog,
                                                    const Value& hideSocialElements,
                                                    const std::optional<std::string>& albumId) {
   auto commentsB = [&] { return TalComments::numberOfCommentsB(catalog, albumId, assetId); };
+  const OpenItem photo = OpenItem::photo(catalog, assetId);
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"hideSocialElements", hideSocialElements},
+      Table{{"deletedMessage", photo.deletedMessageB()},
+            {"hideSocialElements", hideSocialElements},
             {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
             {"displayFavoriteCount", TalComments::displayFavoriteCountB(catalog, assetId)},
             {"commentCount", commentsB()},
             {"hasMyComment", commentsB()->closingMapB([](const Value&, const Value& own) {
                return own.isNumber() && own.number() > 0;
              })}}));
-  PhotoChanges::addToggleFavoriteEvent(*model, catalog, assetId);
+  PhotoChanges::addToggleFavoriteEvent(*model, photo);
   return model;
 }
 

@@ -50,6 +50,9 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
   add(count("completed"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleCompleted=Saved ^1 photo successfully.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiCompleted=Saved ^1 photos successfully.");
+  add(count("deleted"),
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleDeleted=Could not save ^1 photo because it was deleted.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiDeleted=Could not save ^1 photos because they were deleted.");
   // If the disk is full now, that is the reason to tell, whatever the error was.
   add(isDeviceFull ? count("networkError") + count("miscError") : 0,
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleStorageFull=Could not save ^1 photo because there is not enough storage available on this device.",
@@ -115,7 +118,9 @@ Running<std::string> createAlbumP(Ref<Catalog> catalog, std::string name, Table 
 
 /// Shares an album and resolves with its web address.
 Promise<Value> shareAlbumP(Ref<Catalog> catalog, std::string albumId) {
-  co_await ZuCatSharing::shareAlbumP(*catalog, albumId);
+  co_await OpenItem::album(catalog, albumId).changeP([&] {
+    return ZuCatSharing::shareAlbumP(*catalog, albumId);
+  });
   co_return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere);
 }
 
@@ -165,11 +170,15 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Ta
 }
 
 Promise<Value> TalPhotoActions::jpegToShareP(Ref<Catalog> catalog, std::string assetId) {
-  const Outcome jpeg = co_await settled(HxZuRenditionServer::of(*catalog).encodedPreviewP(assetId));
+  const Outcome jpeg = co_await settled(OpenItem::photo(catalog, assetId).useP([&] {
+    return HxZuRenditionServer::of(*catalog).encodedPreviewP(assetId);
+  }));
   if (jpeg.isData() && jpeg[0].isTrue()) co_return jpeg[0];
   LkLogging::log("TalPhotoActions").warn("There is no JPEG to share of %s: %s", assetId, jpeg[0]);
-  co_return Outcome::error(fromZString(
-      "$$$/ShareError/Message=A photo can't be shared now. Please check your network connection and try again later."));
+  const PendingError unshared{
+      .message = fromZString(
+          "$$$/ShareError/Message=A photo can't be shared now. Please check your network connection and try again later.")};
+  co_return Outcome::error(OpenItem::errorFor(jpeg, unshared).message);
 }
 
 Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {
@@ -215,16 +224,24 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
 }
 
 Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
-  auto model = make<HxModel>(
-      LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
+  const Variable<Value> sharedAlbum{Value()};
+  auto linkMessageB = [catalog](const Value& albumId) {
+    return albumId.isText() ? TalAlbumsModel::linkMessageB(catalog, albumId.toText())
+                            : LkReactive::constantB();
+  };
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)},
+            {"linkMessage", sharedAlbum->get()->closingMapSwitchB(linkMessageB)}}));
   model->onOpen(
       "createAlbum(name, assetIds)", "creates an album with these photos, and returns its id",
       [catalog](std::string name, Table ids) { return createAlbumP(catalog, name, ids); });
   model->onOpen(
       "shareAlbum(albumId)", "shares an album by a web link, and returns the link",
-      [catalog](std::string albumId) {
+      [=](std::string albumId) {
+        sharedAlbum.set(albumId);
         return AnyPromise(shareAlbumP(catalog, albumId)
-                              ->observeP(TalErrors::postOnError(AlbumErrors::shareError())));
+                              ->observeP(AlbumErrors::postOnError(AlbumErrors::Generation::classic,
+                                                                  AlbumErrors::shareError(), "")));
       });
   model->onOpen("albumSettingsViewModel(albumId)",
                 "an album's settings: its name, web link and deletion",
@@ -249,11 +266,13 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Ref<Catalog>& catalo
        count == 1
            ? fromZString("$$$/Library/Actions/AddToAlbum/AddPickerLabelSingular=^1 Photo", count)
            : fromZString("$$$/Library/Actions/AddToAlbum/AddPickerLabel=^1 Photos", count)}}));
-  model->onEvent("addToAlbum(albumId)", "adds the photos to the album",
-                 [=](std::string_view albumId) {
-                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds)
-                       ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
-                 });
+  model->onEvent(
+      "addToAlbum(albumId)", "adds the photos to the album", [=](std::string_view albumId) {
+        return OpenItem::album(catalog, albumId)
+            .changeP([&] { return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds); })
+            ->observeP(AlbumErrors::postOnError(AlbumErrors::Generation::classic,
+                                                AlbumErrors::addError(), ""));
+      });
   return model;
 }
 

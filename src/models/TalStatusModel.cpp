@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "bridge/PendingErrors.h"
 #include "catalog/CollectionId.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatConflicts.h"
@@ -187,6 +186,7 @@ Table sheetOf(const Sheet& now) {
 struct Conflict {
   Value assetId, previewImage, details;
   bool isResolving;
+  Value deletedMessage;
 };
 Table resolutionOf(const Conflict& now) {
   const Table details = now.details.tableOrEmpty();
@@ -213,6 +213,7 @@ Table resolutionOf(const Conflict& now) {
       "$$$/Status/Conflict/Resolution/ConfirmWithName=This will replace {changedBy}'s version.";
   return {
       {"assetId", now.assetId},
+      {"deletedMessage", now.deletedMessage},
       {"previewImage", now.previewImage},
       {"resolving", now.isResolving},
       {"areYouSureTitle", fromZString("$$$/Status/Conflict/Resolution/Confirm/Title=Confirm")},
@@ -251,8 +252,9 @@ AnyBehavior changeDetailsB(const Ref<Catalog>& catalog, const std::string& asset
 void reportIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
   // Another device or an earlier tap may have resolved the conflict already.
   if (!outcome.isError() || outcome.message() == "There was no conflict to resolve.") return;
-  TalErrors::post(choice == ZuCatConflicts::ResolveWith::fork ? PhotoChanges::copyError()
-                                                              : PhotoChanges::saveError());
+  const bool isCopy = choice == ZuCatConflicts::ResolveWith::fork;
+  PhotoChanges::postOnError(isCopy ? PhotoChanges::copyError()
+                                   : PhotoChanges::saveError())(outcome);
 }
 
 Running<void> resolveP(Ref<Catalog> catalog, std::string assetId,
@@ -269,16 +271,19 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
                {{&Conflict::assetId, assetId},
                 {&Conflict::previewImage, HxZuRenditionServer::of(*catalog).previewB(assetId)},
                 {&Conflict::details, changeDetailsB(catalog, assetId)},
-                {&Conflict::isResolving, isResolving}}));
+                {&Conflict::isResolving, isResolving},
+                {&Conflict::deletedMessage, OpenItem::photo(catalog, assetId).deletedMessageB()}}));
   model->onEvent("resolveConflict(assetId, resolveWith)",
                  "keeps one version (\"local\" or \"server\"), or both (\"fork\")",
                  [=](const std::string& id, std::string_view resolveWith) {
                    const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
-                   return resolveP(catalog, id, choice)->observeP([=](const Outcome& outcome) {
-                     isResolving.set(false);
-                     reportIfUnresolved(choice, outcome);
-                   });
+                   return OpenItem::photo(catalog, id)
+                       .useP([&] { return resolveP(catalog, id, choice); })
+                       ->observeP([=](const Outcome& outcome) {
+                         isResolving.set(false);
+                         reportIfUnresolved(choice, outcome);
+                       });
                  });
   return model;
 }

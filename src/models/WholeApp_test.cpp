@@ -206,6 +206,119 @@ TEST_F(WholeAppTest, IsDoneWithAPhotoThatWasDeletedBeforeItsEdit) {
   EXPECT_THAT(bar.text(), HasSubstr("Up-to-date"));
 }
 
+/// A change that a user makes on a screen.
+struct Change {
+  AppFixture::Screen screen;
+  const char* event;
+  Values values = {};
+};
+
+struct DeletedElsewhereTest : WholeAppTest {
+  /// Makes the changes. Each time the user has to be told that the photo or album was deleted.
+  void expectRefused(const std::vector<Change>& changes, const std::string& reason) {
+    for (const Change& change : changes) {
+      change.screen.send(change.event, change.values);
+      EXPECT_THAT(laptop.errors.text(),
+                  HasSubstr("id = " + std::to_string(++told) + ", message = " + reason))
+          << change.event;
+    }
+  }
+  int told = 0;
+  const std::string photo = phone.import(160);
+};
+
+TEST_F(DeletedElsewhereTest, ThePhotoOnTheScreenTakesNoMoreChanges) {
+  laptop.library.open("allPhotos").shows(photo);
+  auto loupe = laptop.library.open("loupe", {photo});
+  auto comments = loupe.open("comments"), editor = loupe.open("develop");
+  auto date = laptop.library.open("assetDateEditModel", {photo});
+  loupe.shows("canCaption = true");
+  phone.library.open("loupe", {photo}).send("deleteAssetFromLibrary");
+  for (const Screen& screen : {loupe, comments, editor, date})
+    screen.shows("deletedMessage = This photo was deleted");
+  loupe.shows("canCaption = false");
+  loupe.shows("canDevelop = {1 = false, 2 = This photo was deleted");
+
+  const Table before = laptop.device.document("asset", photo);
+  expectRefused({{loupe, "setCaption", {"Fjord"}},
+                 {loupe, "toggleFavorite"},
+                 {comments, "addComment", {"Nice"}},
+                 {editor, "apply", {edited({400, 800})}},
+                 {date, "setDate", {"2012-05-02T08:00:00"}}},
+                "This photo was deleted");
+  EXPECT_EQ(onOneLine(laptop.device.document("asset", photo)), onOneLine(before));
+  EXPECT_THAT(comments.text(), Not(HasSubstr("Nice")));
+  laptop.library.open("photoExporting", {Table::list({photo})}).shows("because it was deleted");
+}
+
+TEST_F(DeletedElsewhereTest, APhotoIsDeletedWhileAChangeIsBeingSaved) {
+  const std::string others[] = {phone.import(170), phone.import(180), phone.import(190)};
+  settle();
+  auto deleteNow = [&](const std::string& id) {
+    laptop.device.in([&] {
+      laptop.device.catalog->shared()->docStore().setServerValueP("asset", id,
+                                                                  {{"_deleted", true}});
+    });
+  };
+  auto loupe = [&](const std::string& id) { return laptop.library.open("loupe", {id}); };
+  const std::pair<std::string, Change> changes[] = {
+      {photo, {loupe(photo), "setCaption", {"Fjord"}}},
+      {others[0], {loupe(others[0]), "toggleFavorite"}},
+      {others[1], {loupe(others[1]).open("comments"), "addComment", {"Nice"}}},
+      {others[2], {loupe(others[2]).open("develop"), "apply", {edited({400, 800})}}}};
+  settle();
+  for (const auto& [id, change] : changes) {
+    deleteNow(id);
+    expectRefused({change}, "This photo was deleted");
+  }
+}
+
+TEST_F(DeletedElsewhereTest, TheAlbumOnTheScreenTakesNoMoreChanges) {
+  phone.library.open("albumsViewModel").open("createAlbum", {"Norway"});
+  auto albums = laptop.library.open("albumsViewModel");
+  albums.shows("name = Norway");
+  const std::string album = laptop.device.column("SELECT id FROM albums")[0];
+  auto detail = albums.open("albumDetailViewModelForAlbumId", {album});
+  auto settings = albums.open("albumSharingViewModel", {album});
+  settings.shows("initialValue = Norway");
+  phone.library.open("albumsViewModel").send("deleteAlbum", {album});
+  for (const Screen& screen : {detail, settings}) screen.shows("This album was deleted");
+
+  settings.send("commit", {"Norway"});
+  EXPECT_THAT(laptop.errors.text(), HasSubstr("errorQueue = {}")) << "the name is the same";
+  const Table photos = Table::list({photo});
+  expectRefused({{settings, "commit", {"Norge"}},
+                 {settings, "setSharingEnabled", {true}},
+                 {settings, "setAllowDownloads", {true}},
+                 {detail, "addToAlbum", {album, photos}},
+                 {detail, "removeFromAlbum", {photos}}},
+                "This album was deleted");
+  albums.open("renameAlbum", {album, "Norge"}).shows("Error = This album was deleted");
+}
+
+TEST_F(WholeAppTest, SaysThatAWebLinkWaitsForAConnection) {
+  auto adding = phone.library.open("photoAddToNewAlbum");
+  const Value album = adding.resultOf("createAlbum", {"Norway", Table::list({phone.import(160)})});
+  settle();
+  auto settings = adding.open("albumSettingsViewModel", {album});
+  phone.device.process->reachability().set("unreachable");
+  auto ask = [&](size_t model, const char* name, const Values& values) {
+    return phone.keep([&] {
+      const PlainValues arguments(values);
+      const ModelSource link = phone.models()[model]->models.find(name)->second(arguments.values());
+      return make<HxModel>(LkReactivePromiseBridge::promiseToBehavior(link.promise));
+    });
+  };
+  const size_t last = phone.models().size() - 1;
+  const Screen links[] = {ask(last - 1, "shareAlbum", {album}), ask(last, "shareAlbumUrl", {})};
+  for (const Screen& screen : {adding, settings}) screen.shows("Waiting for a network connection");
+  for (const Screen& link : links) EXPECT_THAT(link.text(), Not(HasSubstr("http")));
+  phone.device.process->reachability().set("wifi");
+  for (const Screen& link : links) link.shows("http");
+  for (const Screen& screen : {adding, settings})
+    EXPECT_THAT(screen.text(), Not(HasSubstr("Waiting for a network connection")));
+}
+
 TEST_F(WholeAppTest, EndsWhileScreensAreOpen) {
   phone.library.open("activityViewModel");
   phone.library.open("makeActivityBadgeModel");

@@ -2,6 +2,7 @@
 
 #include "accounts/ZuUserSettings.h"
 #include "catalog/ZuCatCaptions.h"
+#include "catalog/ZuCatDeletion.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -49,7 +50,7 @@ TEST_F(SyncStatusTest, TellsHowFarItIs) {
   phone.process->reachability().set("wifi");
   settle();
   EXPECT_THAT(status->lines,
-              AllOf(HasSubstr("photos 7\n"), HasSubstr("originals 7\n"), EndsWith("\nidle 0\n")));
+              testing::ContainsRegex("photos 7\n(photos .\n)*(originals [1-7]\n)+idle 0\n$"));
   EXPECT_THAT(uploaded->lines, AllOf(HasSubstr("\n0 7\n0."), EndsWith(" 7\n1 0\n")));
   EXPECT_EQ(isUploading->lines, "nil nil\ntrue nil\nfalse nil\n");
   end(phone, status);
@@ -64,6 +65,37 @@ TEST_F(SyncStatusTest, TellsHowFarItIs) {
   EXPECT_EQ(isComplete->lines, "true nil\nfalse nil\ntrue nil\n");
   end(tablet, downloaded);
   end(tablet, isComplete);
+}
+
+TEST_F(SyncStatusTest, EndsTheProgressOfANewDeviceWhenEverythingIsThere) {
+  std::vector<std::string> photos;
+  for (int i = 10; i < 18; i++)
+    photos.push_back(phone.import("20" + std::to_string(i) + "-05-02T08:07:06"));
+  settle();
+  phone.outcomeOf(
+      [&] { return ZuCatDeletion::deletePhotosP(*phone.catalog, Table::list({photos[0]})); });
+  settle();
+  // Earlier releases of the app count what they have sent, too, and never take a count back.
+  const std::string account = "/v1.0/accounts/" + ann.id;
+  auto set = [&](const std::string& setting) {
+    cloud.answer(ann.request("POST", account + "/settings", R"({"talvo":{)" + setting + "}}"));
+  };
+  set(R"("download_progress":{")" + catalogId + R"(":90})");
+
+  auto progressOf = [&](const char* name) {
+    Device& device = add(name, ann);
+    auto downloaded = follow(device, ZuCatSyncStatus::downloadingFromZuProgressB);
+    settle();
+    std::string lines = downloaded->lines;
+    end(device, downloaded);
+    return lines;
+  };
+  EXPECT_THAT(progressOf("tablet"), testing::ContainsRegex("\n0[.].* 7\n(0.* 7\n)*1 7\n$"));
+  EXPECT_THAT(std::string(cloud.answer(ann.request("GET", account)).body.view()),
+              HasSubstr("\"" + catalogId + "\":90"));
+  // If there are only earlier releases, their count is better than none.
+  set(R"("catalog_sizes":null)");
+  EXPECT_THAT(progressOf("laptop"), testing::ContainsRegex("\n0[.].* 90\n(0.* 90\n)*1 7\n$"));
 }
 
 TEST_F(SyncStatusTest, ReportsWhatWasRefused) {

@@ -1,0 +1,84 @@
+#pragma once
+
+// A photo or an album that a screen has open. Any device can delete it meanwhile. Then the screen
+// says so, and every further change is refused with the same message:
+//
+//   const OpenItem photo = OpenItem::photo(catalog, assetId);
+//   auto model = make<HxModel>(LkReactive::tableB(
+//       Table{{"deletedMessage", photo.deletedMessageB()},
+//             {"canCaption", photo.untilDeletedB(true, /*afterwards=*/false)}}));
+//   model->onEvent("setCaption(text)", "sets the caption", [=](std::string_view text) {
+//     return photo.changeP([&] { return ZuCatCaptions::setAssetCaptionP(*catalog, assetId, text); })
+//         ->observeP(&PhotoChanges::reportIfUnsaved);
+//   });
+
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo {
+
+class OpenItem {
+ public:
+  static OpenItem photo(const Ref<Catalog>& catalog, std::string_view assetId);
+  static OpenItem album(const Ref<Catalog>& catalog, std::string_view albumId);
+
+  const Ref<Catalog>& catalog() const noexcept { return catalog_; }
+  const std::string& id() const noexcept { return id_; }
+  /// Returns the text that tells the user that the item was deleted.
+  const std::string& deletedMessage() const noexcept { return deletedMessage_; }
+
+  // For the model's value.
+
+  /// The same text once the item was deleted; absent until then.
+  AnyBehavior deletedMessageB() const { return untilDeletedB({}, deletedMessage_); }
+  /// The value `present`, which can be a behaviour, until the item is deleted; then `afterwards`.
+  AnyBehavior untilDeletedB(const Value& present, const Value& afterwards) const;
+
+  // For the model's events. The message of `errorFor` tells the user what has failed.
+
+  /// Calls `change`, which returns a promise, and returns the outcome of that promise. Fails if the
+  /// item was deleted before the change or during it, since the change is then lost.
+  template <class F>
+  auto changeP(F change) const {
+    return runP(std::move(change), Replaced::all);
+  }
+  /// Like `changeP`, for work whose result remains although the item is deleted, such as a copy. So
+  /// this succeeds if `work` does.
+  template <class F>
+  auto useP(F work) const {
+    return runP(std::move(work), Replaced::failures);
+  }
+  /// Returns whether `changeP` or `useP` has failed because the item was deleted.
+  static bool isDeletion(const Outcome& outcome);
+  /// Returns the error to show for a failure of `changeP` or `useP`: that the item was deleted, or
+  /// `otherwise` if that isn't the reason.
+  static PendingError errorFor(const Outcome& outcome, const PendingError& otherwise);
+
+ private:
+  /// The outcomes of an operation that a deletion of the item replaces.
+  enum class Replaced : bool { failures, all };
+
+  OpenItem(const Ref<Catalog>& catalog, std::string_view type, std::string_view id,
+           std::string deletedMessage);
+  template <class F>
+  auto runP(F work, Replaced replaced) const {
+    using P = decltype(typed(work()));
+    if (isDeleted_->valueNow() == true) return P(LkPromises::resolvedPromiseP(deletion()));
+    return P(work()->mapP([self = *this, replaced](const Outcome& outcome) {
+      return self.checkedP(outcome, replaced);
+    }));
+  }
+  template <class... T>
+  static Promise<T...> typed(const Promise<T...>& promise);
+
+  Outcome deletion() const;
+  AnyPromise checkedP(const Outcome& outcome, Replaced replaced) const;
+
+  Ref<Catalog> catalog_;
+  std::string type_;
+  std::string id_;
+  std::string deletedMessage_;
+  AnyBehavior isDeleted_;  // without a value until the document has been read
+};
+
+}  // namespace talvo
