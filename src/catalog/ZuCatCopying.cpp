@@ -57,7 +57,8 @@ void copyRenditions(const Table& photo, Table& copy) {
   for (const auto& [picture, size] : {std::pair(&AssetPicture::kThumbnail, thumbnailSize),
                                       {&AssetPicture::kThumbnail2x, thumbnail2xSize},
                                       {&AssetPicture::kPreview, previewSize}}) {
-    if (picture->isToBeFetched(photo)) {
+    const AssetPicture::State state = picture->state(photo);
+    if (state == AssetPicture::State::toBeFetched || state == AssetPicture::State::awaited) {
       picture->fields.all.set(copy, {});
       picture->markAsUnmade(copy, size);
     } else if (picture->fields.all.in(copy)) {

@@ -61,7 +61,7 @@ class DocumentStore : public Closeable {
   virtual Running<void> setServerValueP(std::string_view docType, std::string_view docId,
                                         const Table& value, const Table& options = {}) = 0;
   /// Stores the service's values of several documents, each {docType = ..., docId = ..., value =
-  /// ...}, in one transaction. After an upload, `taken` has the fields that the service has
+  /// ...}, in one transaction. After an upload, `accepted` has the fields that the service has
   /// accepted, so that only later edits stay. Without it, a field that the service ignores or keeps
   /// in another form would be sent for ever. Returns a list of the documents that the store refuses
   /// because of their content, each {docId = ..., error = ...}.

@@ -40,7 +40,8 @@ const OriginalKind* originalKind(std::string_view renditionName) {
 /// preview.
 bool isOnService(const Table& photo, const OriginalKind* original) {
   if (original == &kLatestOriginal) return true;  // it came from there
-  return original ? AssetPicture::isOriginalSent(photo) : AssetPicture::kPreview.isSent(photo);
+  return original ? AssetPicture::isOriginalSent(photo)
+                  : AssetPicture::kPreview.isReplaceable(photo);
 }
 
 std::string victimsSql(bool purgesAll) {

@@ -28,22 +28,29 @@ bool hasFile(const Table& asset, const Field<Text>& path) {
 
 }  // namespace
 
-bool AssetPicture::isToBeSent(const Table& asset, std::optional<std::string_view> revision) const {
+AssetPicture::State AssetPicture::state(const Table& asset) const {
+  return state(asset, devSettingsLastSetAtRev.in(asset));
+}
+
+AssetPicture::State AssetPicture::state(const Table& asset,
+                                        std::optional<std::string_view> revision) const {
   const bool hasLink = link.all.in(asset).has_value();
-  const auto revId = fields.revId.in(asset);
+  const bool isLinkValid = hasLink && link.invalid.in(asset) != true;
+  const auto shown = fields.revId.in(asset);
   const auto md5 = fields.md5.in(asset);
-  if (revId == kNew && !hasLink) return true;
-  if (!revId || revId != revision || !md5 || md5 == kLost) return false;
-  if (!hasLink || link.invalid.in(asset) == true) return true;
-  return link.href.in(asset) && !isOfRevision(asset, *revId);
+  const bool isHere = md5 && md5 != kLost;
+  const bool isSameThere = !link.href.in(asset) || (shown && isOfRevision(asset, *shown));
+
+  if (shown == kNew && !hasLink) return State::toBeSent;
+  if (isHere && shown && shown == revision && !(isLinkValid && isSameThere)) return State::toBeSent;
+  if (!isLinkValid) return State::awaited;
+  if (shown == kNew) return State::overtaken;
+  return isHere && (!shown || isSameThere) ? State::sent : State::toBeFetched;
 }
 
-bool AssetPicture::isToBeSent(const Table& asset) const {
-  return isToBeSent(asset, devSettingsLastSetAtRev.in(asset));
-}
-
-bool AssetPicture::isSent(const Table& asset) const {
-  return isLinked(asset, link, fields.revId) && !isToBeSent(asset);
+bool AssetPicture::isReplaceable(const Table& asset) const {
+  const State now = state(asset);
+  return now == State::sent || now == State::toBeFetched;
 }
 
 bool AssetPicture::isOnService(const Table& asset) const {
@@ -54,12 +61,6 @@ bool AssetPicture::isOfRevision(const Table& asset, std::string_view revision) c
   const auto href = link.href.in(asset);
   return href && href->size() >= kRevisionFromEnd &&
          href->substr(href->size() - kRevisionFromEnd, revision.size()) == revision;
-}
-
-bool AssetPicture::isToBeFetched(const Table& asset) const {
-  if (!link.href.in(asset) || isNew(asset) || isToBeSent(asset)) return false;
-  const auto md5 = fields.md5.in(asset), revId = fields.revId.in(asset);
-  return !md5 || md5 == kLost || (revId && !isOfRevision(asset, *revId));
 }
 
 bool AssetPicture::isNew(const Table& asset) const { return fields.revId.in(asset) == kNew; }

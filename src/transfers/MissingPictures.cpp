@@ -33,7 +33,7 @@ Promise<void> MissingPictures::createP(Ref<DocumentStore> store, std::string pho
   for (const auto& [rendition, jpeg] : {std::pair(&AssetPicture::kThumbnail, thumbnail),
                                         {&AssetPicture::kThumbnail2x, thumbnail2x},
                                         {&AssetPicture::kPreview, preview}}) {
-    if (rendition->isSent(photo)) continue;
+    if (rendition->isReplaceable(photo)) continue;
     const std::string md5 = LkData::digest(*jpeg, "MD5");
     blobs.set(md5, jpeg);
     Table overlay;

@@ -156,7 +156,7 @@ Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPict
   const Table& asset = upload.document;
   const auto md5 = picture->fields.md5.in(asset);
   if (!md5) co_return co_await Upload::idleP();
-  if (!AssetPicture::isLookNew(asset) && !picture->isToBeSent(asset))
+  if (!AssetPicture::isLookNew(asset) && picture->state(asset) != AssetPicture::State::toBeSent)
     co_return co_await Upload::idleP();
   const std::string revision = revisionFor(upload, Kind::rendition);
   const auto jpeg = co_await upload.arguments.docStore->dataCache()->getP(std::string(*md5));

@@ -56,8 +56,9 @@ class ZuDocStoreImp final : public Closeable {
   void setServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                       bool clearsLocalOverlay = false);
   /// Stores the service's values of several documents, each {docType = ..., docId = ..., value =
-  /// ...}. After an upload, `taken` has the fields that were sent, so that only later edits stay.
-  /// Returns a list of the documents that can't be stored because of their content, each {docId =
+  /// ...}. After an upload, `accepted` has the fields that were sent, so that only later edits
+  /// stay. Returns a list of the documents that can't be stored because of their content, each
+  /// {docId =
   /// ..., error = ...}. All others are stored, or none.
   Table setServerValues(const Table& documents);
   /// Resolves a conflict: "local" keeps the edits, to be sent to the service; "server" discards
@@ -126,9 +127,9 @@ class ZuDocStoreImp final : public Closeable {
   // Both return an entry for the log of conflicts if a conflict began or ended; else an absent
   // value.
   Value putServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
-                       bool clearsLocalOverlay, const Value& taken = {});
+                       bool clearsLocalOverlay, const Value& accepted = {});
   Value rebase(std::string_view docType, std::string_view docId, const Row& stored,
-               const Table& serverValue, bool clearsLocalOverlay, const Value& taken);
+               const Table& serverValue, bool clearsLocalOverlay, const Value& accepted);
 
   void logConflict(const Value& entry);
 

@@ -26,7 +26,7 @@ Table statusOverlay(const Value& docId, std::string_view agent, const Table& cha
 
 /// Returns the agreed value after an upload whose response was lost. A field is agreed on if the
 /// peer's new value has it as it was sent.
-Table agreedAfter(const Table& incoming, const Table& sent, const Table& agreed);
+Table agreedAfterLostResponse(const Table& incoming, const Table& sent, const Table& agreed);
 
 struct Merged {
   Table main;
