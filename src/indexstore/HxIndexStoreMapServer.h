@@ -104,8 +104,8 @@ class HxIndexStoreMapServer final : public Closeable {
   int64_t next_ = 0;  // the store's latest change counter; 0 until it is known
   std::vector<Waiter> waiters_;
 
-  bool isReady_ =
-      false;            // the database matches the store, and `writtenUntil` of all tables is known
+  // Whether the database matches the store, and `writtenUntil` of all tables is known.
+  bool isReady_ = false;
   ActionSlot awaited_;  // the request that the store is answering
   bool isMakingSqlIndexes_ = false;
   HxTimer::Alarm pause_;

@@ -114,7 +114,8 @@ class HxIndexStoreSchema {
   void dropSqlIndexes(LkDatabase& database, std::string_view table, int64_t until) const;
   /// Returns the tables in a bulk load, each with the change counter up to which it goes.
   std::map<std::string, int64_t> bulkLoadUntil(LkDatabase& database) const;
-  /// Creates one missing SQL index of the table. Returns false if none is missing.
+  /// Creates one missing SQL index of the table. If none is missing, records that the table's bulk
+  /// load has ended, and returns false.
   bool makeSqlIndex(LkDatabase& database, std::string_view table) const;
 
  private:

@@ -45,9 +45,9 @@ struct Result {
 };
 Result rebase(const Change& change);
 
-/// Returns whether `rebase` would drop edits although the service has sent the same value again. It
-/// has to be called then, or these edits, which change nothing, would be uploaded for ever. For a
-/// document that was deleted on the service, all edits are needless.
+/// Returns whether `rebase` would drop edits although the service has sent the same value again.
+/// Then `rebase` has to be called: otherwise these edits, which change nothing, would be uploaded
+/// for ever. For a document that was deleted on the service, all edits are needless.
 bool hasNeedlessEdits(const Table& localOverlay, const Table& serverValue);
 
 }  // namespace talvo::EditRebase
