@@ -87,6 +87,12 @@ Table SyncOutbox::heldBack() const {
 }
 
 Running<bool> SyncOutbox::sendP() {
+  const Outcome outcome = co_await settled(sendAllP());
+  hasSentAll_ = outcome.isData();
+  co_return outcome;
+}
+
+Promise<bool> SyncOutbox::sendAllP() {
   bool hasSent = false;
   while (true) {
     const int most = peer_->maxUpdatesPerSend();
@@ -202,8 +208,10 @@ Promise<void> SyncOutbox::recordRefusalP(Table document, Value refusal) {
   error.set("time", LkDate::timeInIso8601Format());
   if (isEarly(refusal)) {
     // Noting the error gives the document a new number, so that it is sent after all that wait now.
+    // While the peer fails to take other documents, this one may wait for them, so the try doesn't
+    // count.
     const Value before = derefOpt(SyncMerge::statusOf(document, agent_)["error"], "tries");
-    const double tries = before.isNumber() ? before.number() + 1 : 1;
+    const double tries = (before.isNumber() ? before.number() : 0) + (hasSentAll_ ? 1 : 0);
     error.set("tries", tries);
     if (tries >= kTriesWhenEarly) error.set("permanent", true);
   }

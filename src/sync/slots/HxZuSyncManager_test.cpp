@@ -110,6 +110,29 @@ TEST_F(HxZuSyncManagerTest, PutsAPhotoIntoAnAlbumOnce) {
     EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), testing::IsEmpty());
 }
 
+TEST_F(HxZuSyncManagerTest, FillsAnAlbumAfterALongOutage) {
+  for (const char* refused : {"*/revisions/*", "*/albums/*"}) {
+    const int outage = cloud.faults().add(
+        {.method = "PUT", .path = refused, .answer = HttpResponse{.status = 503}});
+    const int others = cloud.faults().add({.path = "*/albums/*/assets"});  // these are carried out
+    std::vector<std::string> photos;
+    for (int i = 0; i < 5; i++) photos.push_back(phone->import("2012-05-02T08:07:06"));
+    const std::string album =
+        phone->dataOf([&] { return ZuCatAlbums::createAlbumP(*phone->catalog, refused); }).toText();
+    phone->dataOf([&] {
+      Table ids;
+      for (const std::string& photo : photos) ids.append(photo);
+      return ZuCatAlbums::addAssetsToAlbumP(*phone->catalog, album, ids);
+    });
+    settle();
+    for (int fault : {outage, others}) cloud.faults().remove(fault);
+    settle();
+    EXPECT_THAT(tablet->column("SELECT assetId FROM album_asset WHERE albumId == '" + album + "'"),
+                testing::UnorderedElementsAreArray(photos))
+        << refused;
+  }
+}
+
 TEST_F(HxZuSyncManagerTest, LetsAGuestLeaveALibraryAsOftenAsTheyEnterIt) {
   const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
   letIn(ben, "ben@example.com");
