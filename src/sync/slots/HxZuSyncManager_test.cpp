@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatUsers.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -51,6 +52,37 @@ TEST_F(HxZuSyncManagerTest, BringsEditsToTheOtherDevice) {
   settle();
   EXPECT_EQ(phone->document("asset", photo)["_deleted"], true);
   EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isAbsent());
+}
+
+TEST_F(HxZuSyncManagerTest, IsUploadingUntilTheServiceHasThePhoto) {
+  auto isUploading = [&] {
+    return phone->dataOf([&] {
+      return LkReactivePromiseBridge::behaviorToPromise(
+          ZuCatSyncStatus::isUploadingToZuB(*phone->catalog),
+          [](const Value& isKnown) { return !isKnown.isAbsent(); });
+    });
+  };
+  // While the service can't be reached, requests are lost, or only their responses.
+  for (const bool isStored : {false, true}) {
+    const int outage = cloud.faults().add({.method = "PUT",
+                                           .path = "*/assets/*",
+                                           .losesRequest = !isStored,
+                                           .losesAnswer = isStored});
+    phone->import("2012-05-02T08:07:06");
+    settle();
+    if (!isStored) EXPECT_EQ(isUploading(), true);
+    cloud.faults().remove(outage);
+    settle();
+    EXPECT_EQ(isUploading(), false) << isStored;
+  }
+
+  // The app ends before the index has the next photo.
+  cloud.faults().add({.method = "PUT", .path = "*/assets/*", .losesRequest = true});
+  phone->outcomeOf(
+      [&] { return phone->importP(LkIdGenerator::uuidInLowercaseHex(), "2012-05-02T08:07:06"); });
+  phone->kill();
+  phone->start();
+  EXPECT_EQ(isUploading(), true);
 }
 
 TEST_F(HxZuSyncManagerTest, KeepsPhotosWhoseIdsWereTakenForAnAlbums) {
