@@ -4,6 +4,7 @@
 #include "core/HxArguments_uuid.h"
 #include "core/Table.h"
 #include "core/Universe.h"
+#include "docstore/HxZuDocStorePath.h"
 #include "platform/Files.h"
 #include "util/LkData.h"
 #include "util/LkDirectoryEnumerator.h"
@@ -47,17 +48,15 @@ ImportItem CameraShots::read(const std::string& path) {
 }
 
 std::vector<CameraShots::Kept> CameraShots::keptFor(std::string_view userId) {
-  std::vector<Files::Entry> folders;
+  std::vector<std::string> ids;
   try {
-    folders = Universe::current().process().use<Files>().list(
-        LkPathUtils::getStandardFilePath("spindaraDocuments"));
+    ids = HxZuDocStorePath::storedIds();
   } catch (const DiskError&) {
   }
   std::vector<Kept> all;
-  for (const auto& [name, kind] : folders) {
-    if (!HxArguments_uuid::isUuid(std::string_view(name))) continue;
-    Kept kept{name, {}};
-    LkDirectoryEnumerator shots(folderOf(name, Uuid(userId)));
+  for (const std::string& id : ids) {
+    Kept kept{id, {}};
+    LkDirectoryEnumerator shots(folderOf(id, Uuid(userId)));
     while (auto path = shots.nextFile()) kept.paths.push_back(*path);
     if (!kept.paths.empty()) all.push_back(std::move(kept));
   }

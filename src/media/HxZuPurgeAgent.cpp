@@ -308,7 +308,7 @@ Promise<void> HxZuPurgeAgent::moveToCachesP(std::string photoId, const OriginalK
                    kind == &kBaseOriginal ? "base" : "latest", photoId, *path);
     co_return;
   }
-  co_await moveOriginalP(documents_, *index_, photo, *kind, OriginalsPlace::caches);
+  co_await moveOriginalP(documents_, *index_, photo, *kind, OriginalsPlace::caches, claim);
 }
 
 Promise<void> HxZuPurgeAgent::removeStraysP() {

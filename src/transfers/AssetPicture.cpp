@@ -1,5 +1,6 @@
 #include "transfers/AssetPicture.h"
 
+#include "images/Bitmap.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 
 namespace talvo {
@@ -10,6 +11,7 @@ namespace {
 
 constexpr std::string_view kNew = "pending";
 constexpr std::string_view kLost = "missing";
+constexpr std::string_view kUnmade = "unmade";  // a key that the data cache never has
 
 /// The position of the revision in a rendition's link, from the end. The link ends in
 /// "{revision}/renditions/{rendition}".
@@ -54,8 +56,19 @@ bool AssetPicture::isOfRevision(const Table& asset, std::string_view revision) c
          href->substr(href->size() - kRevisionFromEnd, revision.size()) == revision;
 }
 
+bool AssetPicture::isToBeFetched(const Table& asset) const {
+  if (!link.href.in(asset) || isNew(asset) || isToBeSent(asset)) return false;
+  const auto md5 = fields.md5.in(asset), revId = fields.revId.in(asset);
+  return !md5 || md5 == kLost || (revId && !isOfRevision(asset, *revId));
+}
+
 bool AssetPicture::isNew(const Table& asset) const { return fields.revId.in(asset) == kNew; }
 void AssetPicture::markAsNew(Table& overlay) const { fields.revId.set(overlay, kNew); }
+void AssetPicture::markAsUnmade(Table& overlay, Size size) const {
+  markAsNew(overlay);
+  fields.md5.set(overlay, kUnmade);
+  fields.zuUpdateRendition.set(overlay, {{"width", size.width}, {"height", size.height}});
+}
 
 bool AssetPicture::isLookNew(const Table& asset) {
   return devSettingsLastSetAtRev.in(asset) == kNew;

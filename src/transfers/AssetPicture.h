@@ -17,6 +17,8 @@
 
 namespace talvo {
 
+struct Size;
+
 struct AssetPicture {
   const char* name;  ///< the device's name for it
   const char* type;  ///< the service's name for it
@@ -37,8 +39,15 @@ struct AssetPicture {
   /// Whether the picture that the service has was sent for this revision.
   bool isOfRevision(const Table& asset, std::string_view revision) const;
 
+  /// Whether the service has a picture of another look than the device's, or the device has none.
+  bool isToBeFetched(const Table& asset) const;
+
   bool isNew(const Table& asset) const;
   void markAsNew(Table& overlay) const;
+  /// Marks a new picture that doesn't exist yet. It is treated like one that the device has lost:
+  /// when a screen shows the asset, or when the asset is sent, the picture is made from the
+  /// original. If that isn't possible, the service makes it in this size.
+  void markAsUnmade(Table& overlay, Size size) const;
   static bool isLookNew(const Table& asset);
   static void markLookAsNew(Table& overlay);
 
