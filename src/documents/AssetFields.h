@@ -117,7 +117,8 @@ inline constexpr Field<Text> proxyFilePath{"_localOnly", "proxy", "filePath"};
 inline constexpr Field<Text> proxyZuUrl{"_localOnly", "proxy", "zuUrl"};
 inline constexpr Field<double> proxySize{"_localOnly", "proxy", "size"};
 inline constexpr Field<int64_t> proxyEpoch{"_localOnly", "proxy", "epoch"};
-/// The search for a lost original: "original" while it goes on, then how it has ended.
+/// The state of the search for a lost original: "original" until the search ends, then "mission
+/// accomplished" or "situation hopeless".
 inline constexpr Field<Text> recoveryEffort{"_localOnly", "recoveryEffort"};
 
 // The state of the upload.

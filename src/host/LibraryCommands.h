@@ -20,7 +20,7 @@ std::vector<Described<Value>> commands(const Print& print, const std::string& sc
 Ref<HxModelHandle> enablePictureLoading(HxModels& models);
 
 /// Prints errors of background work as they come, as long as the returned model is open. `queue` is
-/// the name of the model that has them; there are two (bridge/PendingErrors.h).
+/// the name of one of the two models that have such errors (bridge/PendingErrors.h).
 Ref<HxModelHandle> printErrors(HxModels& models, std::string_view queue, const Print& print);
 
 }  // namespace talvo::LibraryCommands
