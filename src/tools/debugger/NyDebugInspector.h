@@ -17,8 +17,11 @@ class NyDebugInspector {
   Table lookAt(const std::vector<lua_State*>& coroutines);
   void release() { call("release", {}); }
 
-  /// Returns the answer to a command about a frame or an object, such as "stack". Returns an absent
-  /// value if there is no such frame or object.
+  /// Returns the answer to a command. Returns an absent value if there is no such frame or object.
+  ///
+  ///   "stack"        the variables of the frame with the index `which`
+  ///   "objectInfo"   the contents of the object with the id `which`
+  ///   "runLua"       what `code` returns in this frame, or among the globals if `which` is 0
   Value answer(const char* command, const Value& which, const Value& code = {}) {
     return call(command, {which, code})[0];
   }
