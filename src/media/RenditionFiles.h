@@ -22,9 +22,10 @@ class RenditionFiles final : public Object {
   /// The original. It's downloaded, but not stored.
   static constexpr AssetPicture kMaster{"master", "", AssetFields::master, AssetFields::masterLink};
 
-  /// Resolves with the rendition's JPEG, and downloads it first if necessary. Resolves with
-  /// std::nullopt if the data cache has lost the JPEG. With `asStored`, a downloaded JPEG is
-  /// stored, and then read from the data cache.
+  /// Resolves with the rendition's JPEG. Downloads it first if necessary, and stores it in the data
+  /// cache. With `asStored`, a downloaded JPEG is then read from there. Resolves with std::nullopt
+  /// if the data cache has lost the JPEG. Fails if the photo is unknown, or if neither this device
+  /// nor the service has the rendition.
   Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string photoId,
                                                           const AssetPicture* rendition,
                                                           bool asStored = false);
