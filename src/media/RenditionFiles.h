@@ -41,8 +41,10 @@ class RenditionFiles final : public Object {
   /// contains it. Until the first download, the value is `md5`.
   AnyBehavior downloadedMd5B(const std::string& photoId, const AssetPicture& rendition,
                              const Value& md5);
-  /// Downloads or remakes a rendition that the data cache has lost, for example because it was
-  /// damaged.
+  /// Called when the data cache has lost the JPEG with this MD5, for example because it was
+  /// damaged. Makes the rendition again from the original, or removes its record from the photo's
+  /// document, so that `downloaderB` downloads it. Does nothing if neither is possible, or if the
+  /// document has another MD5 by now.
   Running<void> replaceMissingP(std::string photoId, const AssetPicture* rendition,
                                 std::string md5);
 
