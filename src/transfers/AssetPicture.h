@@ -45,7 +45,7 @@ struct AssetPicture {
   };
   /// Returns where the picture of the asset's present look is.
   State state(const Table& asset) const;
-  /// Returns where the picture of a revision is.
+  /// Returns where the picture would be if this revision had the asset's present look.
   State state(const Table& asset, std::optional<std::string_view> revision) const;
   /// Returns whether this device may delete its own picture to make room: whether the state is
   /// `sent` or `toBeFetched`.

@@ -27,7 +27,7 @@ constexpr int uploadOrderForDocType(std::string_view docType) {
   return kDefaultOrder;
 }
 
-/// The space of a comment that belongs to the catalog itself.
+/// The `spaceId` of comments that were made in the catalog itself, in the index's table `comment`.
 constexpr int kGlobalSpace = 0;
 
 }  // namespace talvo::HxZuSyncConstants

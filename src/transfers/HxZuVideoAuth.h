@@ -24,8 +24,8 @@ Behavior<bool, Value> isReadyToPlayB(const Video& video);
 /// Returns what the player needs: `url`, and `auth_type`, which is "none" or "s3". With "s3" there
 /// are also `access_key_id`, `session_token`, `secret_access_key` and `bucket_name`.
 ///
-/// The user should be told of these errors: "no_hls" (the service has been asked to prepare the
-/// video), "missing_original", "not_authorized" and "unknown_code", which comes with the code.
+/// The user should be told of these errors: "no_hls" (the service has to convert the video
+/// first), "missing_original", "not_authorized" and "unknown_code", which comes with the code.
 Promise<Table> getStreamingPlaybackAuthInfoP(Video video);
 
 }  // namespace talvo::HxZuVideoAuth

@@ -12,9 +12,10 @@ namespace talvo::MissingPictures {
 void describe(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
               const std::string& md5, std::optional<int64_t> epoch);
 
-/// Creates all renditions that the service doesn't have, from the original at this path. Stores
-/// them in the data cache and in the photo's document. A rendition that has changed in the document
-/// since `photo` was read is kept. `epoch` is the current epoch of the data cache, if it is known.
+/// Creates the photo's renditions from the original at this path, even those that this device still
+/// has, but not those that are `isReplaceable` (AssetPicture.h). Stores them in the data cache and
+/// in the photo's document. A rendition that has changed in the document since `photo` was read is
+/// kept. `epoch` is the current epoch of the data cache, if it is known.
 Promise<void> createP(Ref<DocumentStore> store, std::string photoId, Table photo,
                       std::string original, std::optional<int64_t> epoch = {});
 

@@ -106,7 +106,7 @@ struct TransfersFixture : sim::Simulated {
       outcome = outcomeOf(HxZuDownloadTask::downloadLatestFromZuP(context()));
   }
 
-  /// Runs the world until a promise is resolved, and returns its data.
+  /// Runs the world until a promise is resolved, and returns its first data value.
   Value dataOf(const auto& promise) {
     std::string text = outcomeOf(promise);
     EXPECT_TRUE(promise->isResolved() && promise->outcome().isData()) << text;
@@ -115,7 +115,7 @@ struct TransfersFixture : sim::Simulated {
   Table document(std::string_view type, int number) {
     return dataOf(store->docValueOnceP(type, id(number))).table();
   }
-  /// Changes a document on the phone.
+  /// Changes a document on the phone. `overlay` is the text of a Lua table.
   void edit(std::string_view type, int number, std::string_view overlay) {
     dataOf(store->applyOverlayToDocumentP(
         {{"docType", type}, {"docId", id(number)}, {"overlay", tableOf(overlay)}}));

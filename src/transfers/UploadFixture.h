@@ -36,7 +36,7 @@ struct UploadFixture : TransfersFixture {
     dataOf(store->dataCache()->putP(md5, LkData::make(jpeg(text))));
     return "{revId = \"pending\", md5 = \"" + md5 + "\"}";
   }
-  /// Adds a photo as the import leaves it.
+  /// Adds a photo as the import leaves it. `original` is the contents of its file.
   void import(int number, const std::string& original) {
     const std::string path = originalPath(number);
     phone->disk().openToAppend(path)->write(original);

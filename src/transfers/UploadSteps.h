@@ -24,11 +24,11 @@ class Upload final : public Object {
 
   /// Whether the upload has sent and written nothing so far.
   bool nop = true;
-  /// The revision that has the look of this device's pictures. This upload has created it, or found
-  /// it on the service.
+  /// The id of the revision that has the look of this device's pictures. Empty until this upload
+  /// has created this revision, or found it on the service.
   std::string newRevId;
-  /// Returns the id of the newest revision that the service has confirmed. For an asset that the
-  /// service doesn't have yet, the revision that this device has created. Empty if there is none.
+  /// Returns the id of the asset's newest revision, according to the latest download. Before the
+  /// first download, this is the revision that this device has uploaded. Empty if there is none.
   std::string latestRevision() const;
 
   /// Merges an overlay into the document.

@@ -25,6 +25,7 @@ inline constexpr Ask<Promise<Value, Value>(Text catalogId)> syncNowP{"syncNowP"}
 inline constexpr Ask<Behavior<bool>(Text catalogId)> syncEnabledB{"syncEnabledB"};
 /// Whether the catalog's changes are being uploaded. Absent until the agent knows.
 inline constexpr Ask<Behavior<Value>(Text catalogId)> isUploadingToZuB{"isUploadingToZuB"};
+/// Whether the sync is downloading or uploading anything.
 inline constexpr Ask<Behavior<Value>(Text catalogId)> isDownloadingFromZuB{"isDownloadingFromZuB"};
 inline constexpr Ask<Behavior<Value, Value>(Text catalogId)> downloadingFromZuProgressB{
     "downloadingFromZuProgressB"};
@@ -58,7 +59,8 @@ inline constexpr Ask<Behavior<bool>(Text catalogId)> originalsEnabledB{"original
 inline constexpr Ask<void(Text catalogId)> startPurgeAgent{"startPurgeAgent"};
 inline constexpr Ask<void(Text catalogId)> stopPurgeAgent{"stopPurgeAgent"};
 inline constexpr Ask<Behavior<bool>(Text catalogId)> purgeEnabledB{"purgeEnabledB"};
-/// Deletes all that may be purged, however much room there is.
+/// Starts to delete all that may be purged, however much room there is. The response arrives at
+/// once.
 inline constexpr Ask<void(Text catalogId)> purgeAllEligible{"purgeAllEligible"};
 /// Whether `purgeAllEligible` is still waiting or running.
 inline constexpr Ask<Behavior<bool>(Text catalogId)> isNowOrWillBePurgingB{"isNowOrWillBePurgingB"};
@@ -80,7 +82,7 @@ inline constexpr Ask<Behavior<Value>()> getZuDownloadOriginalsEnabled{
     "getZuDownloadOriginalsEnabled"};
 
 // The contents of the photo bin, for the screens. They are lost when the app ends, and
-// when somebody else signs in.
+// when the user signs out.
 
 inline constexpr Ask<Behavior<Table>()> photoBinContentsE{"photoBinContentsE"};
 inline constexpr Ask<void(const Value& contents)> setPhotoBinContents{"setPhotoBinContents"};

@@ -7,8 +7,9 @@
 
 namespace talvo::ZuCentralChunkedUpload {
 
-/// The size of a part, and the largest file that is sent whole: the capability
-/// "ZuCentralChunkedUpload.minSizeForChunkedUpload", or 5 MB.
+/// The size of a part, and the largest file that is sent whole, in bytes: the capability
+/// "ZuCentralChunkedUpload.minSizeForChunkedUpload", or 5 MiB. The last part may have up to twice
+/// this size.
 uint64_t minSizeForChunking();
 
 /// Sends the next request of an upload in parts. `options` are those for sending the original

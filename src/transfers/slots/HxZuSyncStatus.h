@@ -30,6 +30,7 @@ void generateIndexSchema(HxIndexStoreSchema& schema);
 Behavior<Value> countAssetsToBeUploadedB(HxIndexStore& index);
 /// The number of photos with "metadata" to send, which is all that HxZuSyncPeer.h sends, or with an
 /// "error". An error may only mean that the service couldn't be reached, and the photo still waits.
+/// Absent, not unknown, until the index has answered.
 Behavior<Value> countEditsToBeUploadedB(HxIndexStore& index);
 Behavior<Value> syncStatusForAssetB(HxIndexStore& index, std::string_view assetId);
 
