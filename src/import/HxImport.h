@@ -11,7 +11,7 @@ namespace talvo::HxImport {
 /// Resolves with the item's metadata and renditions, as in images/LkImportJpegService.h, and with:
 ///   sha256Hash         the digest of the original
 ///   originalData       the original's bytes, for a photo
-///   fileCreationDate   for a file
+///   fileCreationDate   for a file, in seconds as in util/LkDate.h
 ///   alreadyCopiedPath  the path of a copy, if the photo library made one. The caller has to
 ///                      move or delete it
 /// Fails if the file can't be read or decoded. Blocks its thread: use ImportReader.h instead.

@@ -47,8 +47,9 @@ inline constexpr Ask<void(Text, Text, Text url, MaybeText unused, MaybeText albu
 /// already running, the response arrives at once.
 inline constexpr Ask<void(Text, Text)> autoImport{"autoImport"};
 
-/// Returns the preference with the number of selected files and photos that were skipped because
-/// their user signed out, or lost access to the catalog. It's removed when the user hears of them.
+/// Returns the name of the preference that counts the selected files and photos that were skipped
+/// because their user signed out, or lost access to the catalog. The preference is removed when the
+/// user hears of them.
 inline std::string skippedFilesKey(const std::string& userId) { return "SkippedFilesOf" + userId; }
 
 /// Pauses all imports. The current item is still finished.
@@ -75,7 +76,7 @@ inline constexpr Ask<Event()> getStatusCallback{"getStatusCallback"};
 /// `totalQueueEntries`. Absent while nothing is imported.
 inline constexpr Ask<Behavior<Value>()> progressB{"progressB"};
 
-/// Writes the statistics of the last imports to the log.
+/// Writes the statistics of the last imports to the log, as debug messages.
 inline constexpr Ask<void()> dumpImportStats{"dumpImportStats"};
 /// Whether to log that an operation took `elapsed` seconds; see LkImportJpegServiceMetrics.h.
 inline constexpr Ask<bool(Text name, double elapsed)> shouldPrintImportMetricsP{

@@ -25,8 +25,8 @@ class LkImportStats {
     /// Counts the result of one item: "success", "duplicate" or "error". For an error, `detail`
     /// contains the `file` and a `message`.
     void count(const char* result, const Table& detail = {});
-    /// Records how many items have been processed. With 100 items or more in total, keeps the
-    /// statistics of each tenth.
+    /// Call this after each item. Keeps the statistics of each tenth of the items. Does nothing if
+    /// there are less than 100 items in total.
     void recordProgress(size_t processed, size_t total);
     /// Counts all remaining items as canceled, and returns how many there were.
     size_t updateStatsAfterCancelation();
@@ -76,7 +76,7 @@ class LkImportStats {
   std::shared_ptr<Run> addImportStatEntry();
   void addThreadStats(const Table& stats);
   Table recentImportStats() const;
-  /// Writes the statistics to the console's log.
+  /// Writes the statistics to the log, as debug messages.
   void dump() const;
 
  private:
