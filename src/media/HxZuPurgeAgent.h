@@ -37,8 +37,9 @@ class HxZuPurgeAgent final : public Closeable {
 
   void setPurgeAllEnabled();
   void setPurgeAllDisabled();
-  /// Resolves when everything is purged, or after `setPurgeAllDisabled`. Fails if some files can't
-  /// be deleted, if a session fails, or if the agent closes.
+  /// Resolves when everything is purged, or after `setPurgeAllDisabled`. Resolves at once if
+  /// `setPurgeAllEnabled` wasn't called before. Fails if some files can't be deleted, if a session
+  /// fails, or if the agent closes.
   Promise<void> purgeFinishedP() const;
 
   std::string_view className() const noexcept override { return "HxZuPurgeAgent"; }

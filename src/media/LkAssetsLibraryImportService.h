@@ -12,7 +12,8 @@ struct Options {
   bool includeRaws = true;
 };
 /// Resolves with a list of all assets, the latest first. Each has a `url`, a `filename` and a
-/// `creationDate`. If some assets couldn't be read, the second value says why.
+/// `creationDate`, in seconds as in util/LkDate.h. If some assets couldn't be read, the second
+/// value says why.
 Promise<Table, std::optional<std::string>> getAssetsListP(const Options& options = {});
 /// Resolves with one asset: its `originalFilename`, its `creationDate`, and either its bytes as
 /// `originalData` or, for a video, the path of a copy as `alreadyCopiedPath`. The caller has to

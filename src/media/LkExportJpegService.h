@@ -3,15 +3,15 @@
 // Exports photos one by one, to a folder or to the photo library of a phone, either with their
 // edits or as their original files. Each thread runs one export at a time.
 //
-// Between two photos, an export can be paused, resumed and canceled. On phones it pauses
-// automatically while the app is in the background.
+// Between two photos, an export can be paused, resumed and canceled. On phones it also pauses
+// when the app goes to the background, and stays paused until it is resumed.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::LkExportJpegService {
 
 enum class Kind : uint8_t {
-  photo,     ///< a JPEG with its edits, marked "Edited" in its name; a video as it is
+  photo,     ///< a JPEG, with "Edited" in its name if the photo has edits; a video as it is
   original,  ///< the original file
   // These two save in the photo library, and ignore the folder:
   saveEditedPhotos,  ///< a JPEG if the photo has edits, otherwise the original file

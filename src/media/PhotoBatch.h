@@ -1,9 +1,9 @@
 #pragma once
 
 // The base class of batches that process photos one by one, such as an export. Between two photos,
-// a batch can be paused, resumed and canceled. On phones it pauses automatically while the app is
-// in the background. The batch ends when its user signs out, or loses access to the catalog. Each
-// photo that has been processed successfully is deselected.
+// a batch can be paused, resumed and canceled. On phones it also pauses when the app goes to the
+// background, and stays paused until it is resumed. The batch ends when its user signs out, or
+// loses access to the catalog. Each photo that has been processed successfully is deselected.
 
 #include "catalog/ZuCatalogService.h"
 #include "runtime/workers/HxWorkerThread.h"

@@ -16,6 +16,7 @@ class ZuOriginalsAgent final : public Closeable {
 
   /// Makes sure that the photo's base original and latest original are in the documents folder.
   /// Downloads them if necessary. Fails if this isn't possible, or if the disk is too full.
+  /// The result is only for the log.
   Promise<Value> downloadOriginalP(std::string_view photoId) const;
 
   std::string_view className() const noexcept override { return "ZuOriginalsAgent"; }
