@@ -40,7 +40,7 @@ struct State final : Object {
   bool hasAllUpdates = false;
 };
 
-/// Uploads the pending changes of one document.
+/// Carries out the next step of one document's upload.
 using Uploader = std::function<Promise<void>(const ZuCentralUploadTask::Arguments&)>;
 
 struct Context {

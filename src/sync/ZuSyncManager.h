@@ -15,6 +15,7 @@ class SyncAgent : public Closeable {
  public:
   /// Whether the catalog's changes are being uploaded. Absent until the agent knows.
   virtual Behavior<Value> isUploadingToZuB() { return constantB(false); }
+  /// Whether the sync is downloading or uploading anything.
   virtual Behavior<Value> isDownloadingFromZuB() { return constantB(false); }
   virtual Behavior<Value, Value> downloadingFromZuProgressB() { return constantB(false); }
   virtual Behavior<bool> hasDownloadedSuccessfullyB() { return constantB(false); }
