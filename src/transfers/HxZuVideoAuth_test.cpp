@@ -126,6 +126,11 @@ TEST_F(HxZuVideoAuthTest, AsksTheServiceHowToPlayIt) {
        {},
        "error, Missing session_token"},
       {{"/rels/latest_revision"}, {}, {}, {.status = 202}, "error, no_hls"},
+      {{"/rels/rendition_type/720p", "/rels/latest_revision"},
+       {.status = 206},
+       {},
+       {.status = 202},
+       "error, no_hls"},
       {{"/rels/latest_revision"},
        {},
        {},
@@ -152,6 +157,9 @@ TEST_F(HxZuVideoAuthTest, AsksTheServiceHowToPlayIt) {
     answer("*/hls", hls);
     answer("*/latest_revision/renditions", transcoding);
     EXPECT_EQ(play(), expected);
+    // The service is asked for all forms, since any of them may be the missing one.
+    if (const HttpRequest& last = cloud.served().back().request; last.method == "POST")
+      EXPECT_EQ(last.headers["X-Generate-Renditions"], "mpeg4,hls") << expected;
   }
 }
 
