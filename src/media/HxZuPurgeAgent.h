@@ -33,7 +33,7 @@ class HxZuPurgeAgent final : public Closeable {
   void schedulePurgeSession(double delay = kPause);
 
   // Purging everything means to delete all previews and originals that the service has, however
-  // much disk space is free.
+  // much disk space is free. Only previews, if the user wants to keep all originals on this device.
 
   void setPurgeAllEnabled();
   void setPurgeAllDisabled();
