@@ -19,8 +19,8 @@ Promise<Value, Value> findP(Catalog& catalog, const ImportItem& item, std::strin
 Promise<bool> lacksOriginalP(Catalog& catalog, std::string assetId);
 
 /// Handles an item that the catalog already has. `assetId` and `isOriginalLost` are the result of
-/// `findP`. If the original is lost, restores it from the item; unless the import is automatic,
-/// also if `lacksOriginalP` is true. Otherwise deletes the copy that the photo library made for the
+/// `findP`. Restores the original from the item if it is lost, or if `lacksOriginalP` is true and
+/// the import isn't automatic. Otherwise deletes the copy that the photo library made for the
 /// import, if there is one.
 Promise<void> restoreOrDiscardP(Catalog& catalog, ImportItem item, ZuCatImport::NewPhoto photo,
                                 std::string assetId, bool isOriginalLost);
