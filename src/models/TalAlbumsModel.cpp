@@ -323,7 +323,8 @@ void TalAlbumsModel::addAlbumOperations(ModelMembers& model, const Ref<Catalog>&
                [catalog](std::string albumId) { return cellModel(catalog, albumId); });
   model.onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
                 [=](std::string_view albumId) {
-                  return ZuCatAlbums::deleteAlbumP(*catalog, albumId)
+                  return OpenItem::album(catalog, albumId)
+                      .useP([&] { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); })
                       ->observeP(postOnError(generation, PhotoChanges::saveError(), ""));
                 });
 }
@@ -366,8 +367,10 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
     return Promise<void>(
         album.changeP([&] { return ZuCatAlbums::renameAlbumP(*catalog, albumId, name); })
             ->observeP([=](const Outcome& outcome) {
-              // Screens also send the unchanged name when they close after deleting the album.
-              if (OpenItem::isDeletion(outcome) && name == *lastName) return;
+              // Screens also send the unchanged name when they close because the album was deleted
+              // or the user has signed out.
+              const bool isOver = OpenItem::isDeletion(outcome) || OpenItem::isClosing(outcome);
+              if (isOver && name == *lastName) return;
               AlbumErrors::reportIfError_rename(name, generation)(outcome);
             }));
   });
