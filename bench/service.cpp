@@ -102,7 +102,7 @@ void original(benchmark::State& state) {
 
 void originalByDiskAlone(benchmark::State& state) {
   Bench bench;
-  Files& files = bench.process.use<Files>();
+  Files& files = bench.process.platform<Files>();
   for (auto _ : state) {
     auto file = files.makeDraft(bench.folder);
     file->write(bench.original());

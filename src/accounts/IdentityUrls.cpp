@@ -38,7 +38,7 @@ std::optional<std::string> IdentityUrls::baseOf(std::string_view authUrl) {
 }
 
 std::string IdentityUrls::locale() {
-  auto& localization = Universe::current().process().use<HxLocalizationUtils>();
+  auto& localization = Universe::current().process().platform<HxLocalizationUtils>();
   return localization.getLanguageCode() + "_" + localization.getRegionCode();
 }
 

@@ -26,7 +26,7 @@ constexpr Ask<void(Text userId)> kDeleteOthers{"deleteOthers"};
 
 struct Client final : ModuleState {
   static HxWorkerThread& worker() { return *Universe::current().state<Client>().handle; }
-  void letGo() override { handle = nullptr; }
+  void releaseObjects() override { handle = nullptr; }
   Ref<HxWorkerThread> handle = make<HxWorkerThread>(kWorker);
 };
 
@@ -72,7 +72,7 @@ class Keychain {
     LkPrefs::set(kUsers, users.empty() ? Value() : Value(ids));
   }
 
-  LkKeychainManager& entries_ = Universe::current().process().use<LkKeychainManager>();
+  LkKeychainManager& entries_ = Universe::current().process().platform<LkKeychainManager>();
 };
 
 }  // namespace

@@ -93,7 +93,7 @@ class Session final : public Object {
 
   std::string acceptLanguage() {
     if (!acceptLanguage_.empty()) return acceptLanguage_;
-    auto& localization = Universe::current().process().use<HxLocalizationUtils>();
+    auto& localization = Universe::current().process().platform<HxLocalizationUtils>();
     const std::string locale = localization.getLocaleId();
     if (locale.empty()) {
       log_.error("No locale id available in LkOAuth2SessionImp");

@@ -1,6 +1,7 @@
 // People sign in and out at random, while the service answers late or never, their tokens expire or
 // are revoked, and the app is killed. Whatever has happened, the last sign-in or sign-out counts
-// once the network works again, and the device has tokens of nobody but the current user.
+// once the network works again, and the device has tokens of nobody but the current user. No
+// request is ever sent in the name of somebody else.
 //
 // If a seed fails, this prints its steps: TEST_SEEDS=7 build/dev/accounts_test
 // --gtest_filter='SignInHistories*'
@@ -15,6 +16,7 @@
 #include "testing/Seeds.h"
 #include "testing/Simulated.h"
 #include "util/Json.h"
+#include "util/LkJsonDecoder.h"
 
 namespace talvo {
 namespace {
@@ -125,6 +127,18 @@ struct SignInHistory {
     isVoid = true;
   }
 
+  /// Asks the service whose token a request of the user has.
+  void ask(ZuUser& user) {
+    user.getP(ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + std::string(32, '0'))
+        ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP)
+        ->observeP([id = user.id()](const Outcome& owner) {
+          if (owner.isData())
+            EXPECT_THAT(owner[0].table()["id"].toText(), testing::EndsWith(id))
+                << "Sent in the name of somebody else";
+        })
+        ->runUntilDone();
+  }
+
   void spoilNetwork() {
     const char* paths[] = {"*/token", "*/logout", "*/accounts/*", "*"};
     cloud::Fault fault{.path = paths[pick(4)], .times = 1 + pick(3)};
@@ -151,7 +165,7 @@ struct SignInHistory {
       const bool isLater = pick(2) == 0;  // when the access token has expired
       told += isLater ? "\nask later" : "\nask";
       if (isLater) world.runFor(4000);
-      (*user)->getP(ZuCatalogUrls::catalogsUrl())->runUntilDone();
+      ask(**user);
     } else if (act == 4 && wanted && isKnown && pick(4) == 0) {
       told += "\ntokens are taken back";
       revokeTokens();

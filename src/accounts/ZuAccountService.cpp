@@ -25,7 +25,7 @@ constexpr const char* kIdentityUrl = "ivqBaseUrl";
 
 struct State final : ModuleState {
   static State& current() { return Universe::current().state<State>(); }
-  void letGo() override {
+  void releaseObjects() override {
     user = nullptr;
     if (session) session->close();
     session = nullptr;

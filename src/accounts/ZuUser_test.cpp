@@ -132,7 +132,7 @@ TEST_F(ZuUserTest, SharesOneRenewalOfItsTokens) {
 
 TEST_F(ZuUserTest, StaysSignedInWhenTheAppIsKilled) {
   struct Held final : ModuleState {
-    void letGo() override {
+    void releaseObjects() override {
       user = nullptr;
       answer = nullptr;
     }

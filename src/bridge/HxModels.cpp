@@ -260,7 +260,7 @@ class OpenModel final : public Closeable {
 /// The models that are open on this thread.
 struct OpenModels final : ModuleState {
   static OpenModels& current() { return Universe::current().state<OpenModels>(); }
-  void letGo() override {
+  void releaseObjects() override {
     byNumber.clear();
     makers.clear();
   }

@@ -20,7 +20,7 @@ constexpr Ask<void()> kRemoveAll{"removeAllErrors"};
 /// The handles to both queues, on a thread that uses them.
 struct Clients final : ModuleState {
   static Clients& current() { return Universe::current().state<Clients>(); }
-  void letGo() override { talErrors = talvoErrors = nullptr; }
+  void releaseObjects() override { talErrors = talvoErrors = nullptr; }
   Ref<HxWorkerThread> talErrors;
   Ref<HxWorkerThread> talvoErrors;
 };
@@ -28,7 +28,7 @@ struct Clients final : ModuleState {
 /// The queue itself, on its worker.
 struct Queue final : ModuleState {
   static Queue& current() { return Universe::current().state<Queue>(); }
-  void letGo() override { errors = nullptr; }
+  void releaseObjects() override { errors = nullptr; }
   VariableBehavior errors = LkReactive::variableB(Table());
   int64_t lastId = 0;
 };

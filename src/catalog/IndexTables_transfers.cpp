@@ -145,11 +145,11 @@ void mapCacheReferences(const Table& document, Emit& emit) {
   auto rendition = [&](const AssetPicture& picture, double usual) {
     const Rendition& fields = picture.fields;
     auto key = fields.md5.in(document);
-    emitReference(
-        document,
-        {picture.name, key ? std::optional(std::string(*key)) : std::nullopt,
-         fields.size.in(document), fields.epoch.in(document), usual, picture.isSent(document)},
-        emit);
+    emitReference(document,
+                  {picture.name, key ? std::optional(std::string(*key)) : std::nullopt,
+                   fields.size.in(document), fields.epoch.in(document), usual,
+                   picture.isReplaceable(document)},
+                  emit);
   };
   auto file = [&](const char* name, const OriginalFile& fields, const Field<Text>& path,
                   double usual, bool hasUploaded) {
@@ -212,7 +212,8 @@ void mapOriginalsInDocuments(const Table& asset, Emit& emit) {
 IndexTables::Definition IndexTables::ofTransfers() {
   // An asset's status also depends on this device's name: the device that imported an original
   // looks for it if it is lost. If the name changes, the tables are filled again.
-  const std::string version = "3 " + Universe::current().process().use<LkDeviceUtils>().deviceName;
+  const std::string version =
+      "3 " + Universe::current().process().platform<LkDeviceUtils>().deviceName;
   return {
       .tables =
           {{.sql = "CREATE TABLE zuUploadStatus( zuUploadStatus, docType, captureDate, albumId, "

@@ -6,6 +6,7 @@
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogIndexDefinitions.h"
+#include "catalog/ZuCatalogList.h"
 #include "docstore/slots/HxDocStore.h"
 #include "documents/Document.h"
 #include "reactive/Coroutine.h"
@@ -90,10 +91,9 @@ Promise<void> deleteP(Catalog& catalog) {
   documents.store->retire();
   index->retire();
   previews->retire();
-  // Forgets what the user's documents say of this catalog. If the catalog is opened again, it gets
-  // its name and owner from the user's list, which only passes on data that it doesn't know.
-  if (ZuUser& user = catalog.zuUser(); !user.hasBeenOrWillBeClosed())
-    user.documents().setServerValueP(Document::kCatalog, id, {});
+  // If the catalog is opened again, it gets its name and owner from the user's list, which only
+  // passes on data that the user's documents don't have.
+  ZuCatalogList::forgetCatalogP(catalog.zuUserId(), id);
 
   // First stops the agents that write into the stores and folders. All are told at once: a moment
   // later, there may be new agents, for the library that was opened again.

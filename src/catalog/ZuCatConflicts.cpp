@@ -33,7 +33,7 @@ Table withoutOwnRenditions(const Table& photo, const Table& givenUp) {
   bool keepsOurs = false;
   Table overlay;
   for (const AssetPicture* picture : AssetPicture::kRenditions) {
-    const bool isWanted = hasOurs && picture->isToBeSent(photo);
+    const bool isWanted = hasOurs && picture->state(photo) == AssetPicture::State::toBeSent;
     keepsOurs = keepsOurs || isWanted;
     if (!isWanted && picture->link.href.in(photo)) picture->fields.all.remove(overlay);
   }

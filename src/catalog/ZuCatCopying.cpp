@@ -1,10 +1,13 @@
 #include "catalog/ZuCatCopying.h"
 
+#include <algorithm>
+
 #include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuFilePaths.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
+#include "images/Renditions.h"
 #include "transfers/AppFolders.h"
 #include "transfers/AssetPicture.h"
 #include "transfers/ZuCatalogUploadStatus.h"
@@ -38,6 +41,32 @@ std::optional<std::string> originalOf(const Table& photo) {
   return checkAndCorrectLocalPath(std::string(*latest));
 }
 
+/// Returns the size of the photo with its edits.
+Size sizeOf(const Table& photo) {
+  auto side = [&](const Field<double>& cropped, const Field<double>& whole) {
+    return static_cast<int>(std::clamp(
+        cropped.in(photo).value_or(whole.in(photo).value_or(Renditions::kPreviewSide)), 1.0, 1e6));
+  };
+  return {side(croppedWidth, width), side(croppedHeight, height)};
+}
+
+/// Gives the copy the photo's renditions. One that the device doesn't have, or only of an earlier
+/// look, is made later.
+void copyRenditions(const Table& photo, Table& copy) {
+  const auto [thumbnailSize, thumbnail2xSize, previewSize] = Renditions::sizesFor(sizeOf(photo));
+  for (const auto& [picture, size] : {std::pair(&AssetPicture::kThumbnail, thumbnailSize),
+                                      {&AssetPicture::kThumbnail2x, thumbnail2xSize},
+                                      {&AssetPicture::kPreview, previewSize}}) {
+    const AssetPicture::State state = picture->state(photo);
+    if (state == AssetPicture::State::toBeFetched || state == AssetPicture::State::awaited) {
+      picture->fields.all.set(copy, {});
+      picture->markAsUnmade(copy, size);
+    } else if (picture->fields.all.in(copy)) {
+      picture->markAsNew(copy);
+    }
+  }
+}
+
 /// Returns the content of the copy's document, without the path of its original.
 Table copyOf(const Table& photo) {
   Table copy = photo.copy();
@@ -59,8 +88,7 @@ Table copyOf(const Table& photo) {
   local.set("copyMasterFrom", master ? Value(*master) : Value(copyMasterFrom.in(photo)));
   copy.set("_localOnly", local);
   AssetPicture::markLookAsNew(copy);
-  for (const AssetPicture* picture : AssetPicture::kRenditions)
-    if (picture->fields.all.in(copy)) picture->markAsNew(copy);
+  copyRenditions(photo, copy);
   return copy;
 }
 

@@ -3,8 +3,10 @@
 // Copies a photo. The copy has an original file of its own and the photo's present edits. Later
 // changes to one don't affect the other.
 //
-// The copy gets the thumbnail and the preview that are on this device. Without a thumbnail, no
-// screen would ever show it. `HxZuRenditionServer::prepareForCopyP` downloads what is missing.
+// The copy gets the thumbnails and the preview that are on this device. Call
+// `HxZuRenditionServer::prepareForCopyP` first, which downloads the latest ones. Any that the
+// device still has only of an earlier look, or not at all, are made for the copy later: by this
+// device from the original, or by the service.
 
 #include "catalog/ZuCatalogService.h"
 

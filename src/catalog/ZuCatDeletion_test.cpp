@@ -132,7 +132,7 @@ TEST_F(ZuCatDeletionTest, IsForTheOwnerAndWhoImported) {
 TEST_F(ZuCatDeletionTest, NeverLeavesAListedPhotoWithoutItsOriginal) {
   // Holds the objects of another device until its process ends.
   struct Held final : ModuleState {
-    void letGo() override {
+    void releaseObjects() override {
       catalog = nullptr;
       user = nullptr;
     }

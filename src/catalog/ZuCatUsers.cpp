@@ -1,19 +1,15 @@
 #include "catalog/ZuCatUsers.h"
 
 #include "accounts/ServiceAnswer.h"
-#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogList.h"
-#include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
-#include "docstore/HxZuDocStorePath.h"
 #include "documents/UserFields.h"
 #include "reactive/SharedBehavior.h"
-#include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
@@ -90,51 +86,6 @@ Promise<void> removeP(Catalog& catalog, std::string email) {
   co_await ZuCatUsers::removeUserP_knownNonOwner(catalog, email);
 }
 
-// Finds data that the service doesn't have yet and that surely belongs to another user of this
-// device. Copies of photos don't count, since any user may have made them.
-constexpr const char* kUnsentOfOthers = R"(
-    SELECT 1 FROM zuUploadStatus
-    JOIN cacheReferences USING( docId ) JOIN coreInfo USING( docId )
-    WHERE renditionName == 'original' AND hasUploaded == 0 AND copyTimestamp IS NULL
-      AND importedBy NOT IN ( '', ?1 )
-    UNION ALL
-    SELECT 1 FROM zuUploadStatus JOIN comment USING( docId ) WHERE author_id != ?1
-    LIMIT 1)";
-// Finds any data that the service doesn't have yet, except comments. Captions, albums and so on
-// don't say who made them.
-constexpr const char* kUnsentOfAnybody =
-    "SELECT 1 FROM zuUploadStatus WHERE docType != 'comment' LIMIT 1";
-// Finds any data at all. A user who was only invited can't have made any of it.
-constexpr const char* kAnything =
-    "SELECT 1 FROM importSource UNION ALL SELECT 1 FROM zuUploadStatus LIMIT 1";
-
-/// Resolves with whether another user of the catalog has signed in on this device and seen the
-/// catalog here.
-Promise<bool> isUsedByOthersP(Catalog& catalog) {
-  const Table info = co_await ZuCatUsers::catalogInfoP(catalog);
-  for (const Value& user : info["catalogUsers"].tableOrEmpty().items()) {
-    const Value id = LkTableUtils::derefOpt(user, "_id");
-    if (!HxArguments_uuid::isUuid(id) || id == catalog.zuUserId() ||
-        !LkFileUtils::exists(HxZuDocStorePath::folderOf(Uuid(id.text()))))
-      continue;
-    const Ref<ZuUser> other = ZuUser::make(id.text());
-    const auto [known, edits] =
-        co_await other->documents().docValueOnceP(Document::kCatalog, catalog.getCatalogId());
-    if (LkTableUtils::derefOpt(known, "id").isText()) co_return true;
-  }
-  co_return false;
-}
-
-/// Resolves with whether another user of this device still needs the catalog's data here.
-Promise<bool> isOfOthersP(Catalog& catalog, bool isInvited) {
-  HxIndexStore& index = catalog.indexStore();
-  if (isInvited) co_return !(co_await index.queryP(kAnything)).empty();
-  const Rows surely = co_await index.queryP(kUnsentOfOthers, {catalog.zuUserId()});
-  if (!surely.empty()) co_return true;
-  const Rows unsent = co_await index.queryP(kUnsentOfAnybody);
-  co_return !unsent.empty() && co_await isUsedByOthersP(catalog);
-}
-
 /// Returns the user with this e-mail address, or the error "UserNotPresent".
 Outcome userIn(const Table& users, const std::string& email) {
   for (const Value& user : users.items()) {
@@ -151,21 +102,14 @@ Table removalOf(const std::string& email) { return {{"users", Table::list({"-mai
 Promise<void> leaveP(Catalog& catalog, std::string email) {
   const ServiceAnswer present = co_await settled(ZuCatUsers::catalogUsersP(catalog));
   const bool isOut = present.isMissing() || present.serviceError().code == ServiceError::kNoAccess;
-  if (!isOut) co_await present;
-  const Outcome user = isOut ? Outcome::data() : userIn(present[0].table(), email);
-  co_await user;
-  const bool isInvited = LkTableUtils::derefOpt(user[0], "role") == "invitee";
-  const bool stays = co_await isOfOthersP(catalog, isInvited);  // only known before the user leaves
   if (!isOut) {
+    co_await present;
+    co_await userIn(present[0].table(), email);
     const Outcome left = co_await settled(changeP(catalog, removalOf(email)));
     if (left[0] != ServiceError::kNoAccess) co_await left;
   }
-  // Deletes the local data only after the service has agreed. Otherwise, data that wasn't uploaded
-  // would be lost. Somebody else may have signed in meanwhile, and have added photos.
-  const std::string& own = catalog.zuUserId();
-  const bool isOthersTurn = ZuAccountService::getCurrentUserId().value_or(own) != own;
-  if (!stays && !isOthersTurn && !ZuFilePaths::hasShotsOfOthers(catalog.getCatalogId(), own))
-    ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
+  // Only now that the service has agreed. Otherwise, data that wasn't uploaded would be lost.
+  co_await ZuCatalogList::deleteLocalUnlessNeededP(catalog, ZuCatalogList::Ending::left);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
 }
 

@@ -4,15 +4,19 @@
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCatalog.h"
+#include "catalog/ZuCatalogIndexDefinitions.h"
+#include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
+#include "docstore/HxZuDocStorePath.h"
 #include "docstore/slots/HxDocStore.h"
 #include "documents/UserFields.h"
 #include "net/HxURI.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
+#include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
@@ -168,6 +172,20 @@ Promise<void> storeListP(ZuUser& user, Field<Table> field, Table list) {
       {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
 }
 
+/// Resolves with whether a catalog has the id of somebody who uses this device. It would be stored
+/// over that user's documents. Only an attacker creates such a catalog.
+Promise<bool> isIdOfUserP(ZuUser& user, std::string catalogId) {
+  if (catalogId == user.id()) co_return true;
+  if (!LkFileUtils::exists(HxZuDocStorePath::folderOf(Uuid(catalogId)))) co_return false;
+  const auto [known, edits] =
+      co_await user.documents().docValueOnceP(Document::kCatalog, catalogId);
+  if (Document::changeCounter.in(known.tableOrEmpty())) co_return false;
+  const BrieflyOpened documents(catalogId);
+  const auto [profile, changes] =
+      co_await documents.store->docValueOnceP(UserFields::kType, catalogId);
+  co_return Document::changeCounter.in(profile.tableOrEmpty()).has_value();
+}
+
 Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   const unsigned turn = ++user.state<State>().turns[source].asked;
   std::string query = source->query;
@@ -190,9 +208,7 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   if (const Value& catalogs = decoded.table()["catalogs"]; catalogs.isTable())
     for (const Value& catalog : catalogs.table().items()) {
       auto id = catalog.isTable() ? idIn(catalog.table()) : std::nullopt;
-      // A catalog with the user's own id would be stored over the user's document. Only an attacker
-      // creates one.
-      if (!id || *id == user.id()) continue;
+      if (!id || co_await isIdOfUserP(user, *id)) continue;
       entries.push_back(entryOf(*id, catalog.table(), decoded.table()["base"]));
       known.append(Table::list({*id, catalog}));
     }
@@ -255,6 +271,42 @@ Running<void> deleteLocalP(Ref<Catalog> catalog) {
   co_await outcome;
 }
 
+// Finds a photo of another user whose original the service doesn't have. Copies of photos don't
+// count, since any user may have made them.
+constexpr const char* kPhotosOfOthers = R"(
+    SELECT 1 FROM cacheReferences JOIN coreInfo USING( docId )
+    WHERE renditionName == 'original' AND hasUploaded == 0 AND copyTimestamp IS NULL
+      AND importedBy NOT IN ( '', ?1 )
+    LIMIT 1)";
+
+Promise<bool> hasPhotosOfOthersP(std::string userId, std::string catalogId) {
+  if (ZuFilePaths::hasShotsOfOthers(catalogId, userId)) co_return true;
+  const BrieflyOpened documents(catalogId);
+  const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
+  const Outcome photos = co_await settled(index->queryP(kPhotosOfOthers, {userId}));
+  index->close();
+  co_return !photos.isData() || !Parameter<Rows>::read(photos[0]).empty();
+}
+
+/// Resolves with whether another user who has signed in on this device has had the catalog in a
+/// list, and hasn't left or deleted it here.
+Promise<bool> isKnownToOthersP(std::string userId, std::string catalogId) {
+  for (const std::string& id : HxZuDocStorePath::storedIds()) {
+    if (id == userId || id == catalogId) continue;
+    const BrieflyOpened other(id);  // a user, or another catalog, which never has this document
+    const auto [known, edits] = co_await other.store->docValueOnceP(Document::kCatalog, catalogId);
+    if (derefOpt(known, "id").isText()) co_return true;
+  }
+  co_return false;
+}
+
+Promise<bool> isNeededByOthersP(std::string userId, std::string catalogId,
+                                ZuCatalogList::Ending ending) {
+  if (ending == ZuCatalogList::Ending::left && co_await isKnownToOthersP(userId, catalogId))
+    co_return true;
+  co_return co_await hasPhotosOfOthersP(userId, catalogId);
+}
+
 Promise<void> deleteP(ZuUser& user, std::string id) {
   // Opens the catalog before the request: if the user signs out meanwhile, it can't be opened any
   // more.
@@ -266,11 +318,10 @@ Promise<void> deleteP(ZuUser& user, std::string id) {
     answer = co_await settled(user.getP(catalogUrl(id), options));
     isDeleted = answer.isDeleted();
   }
-  if (!isDeleted) {
-    catalog->close();
-    co_await Outcome::error(answer.reason());
-  }
-  deleteLocalP(catalog);
+  if (isDeleted)
+    co_await ZuCatalogList::deleteLocalUnlessNeededP(*catalog, ZuCatalogList::Ending::deleted);
+  catalog->close();
+  if (!isDeleted) co_await Outcome::error(answer.reason());
   ZuCatalogList::requestCatalogReload(user);
 }
 
@@ -359,6 +410,22 @@ Running<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catal
 }
 Running<void> ZuCatalogList::deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId) {
   co_await deleteLocalP(Catalog::openDirectly(catalogId, Ref(&user)));
+}
+Promise<void> ZuCatalogList::deleteLocalUnlessNeededP(Catalog& catalog, Ending ending) {
+  const std::string user = catalog.zuUserId(), id = catalog.getCatalogId();
+  const Outcome isNeeded = co_await settled(isNeededByOthersP(user, id, ending));
+  // Here, nobody else can sign in between the decision and the deletion.
+  const bool isOthersTurn = ZuAccountService::getCurrentUserId().value_or(user) != user;
+  if (isNeeded[0] == false && !isOthersTurn) {
+    ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
+  } else {
+    log().info("Catalog %s stays on this device for other users: %s", id, isNeeded.toText());
+    forgetCatalogP(user, id);
+  }
+}
+Running<void> ZuCatalogList::forgetCatalogP(std::string userId, std::string catalogId) {
+  const BrieflyOpened user(userId);
+  co_await user.store->setServerValueP(Document::kCatalog, catalogId, {});
 }
 Running<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view catalogId) {
   return acceptInviteP(user, std::string(Uuid(catalogId)));

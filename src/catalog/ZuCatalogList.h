@@ -60,6 +60,18 @@ Running<std::string, bool> createCatalogP(ZuUser& user, const NewCatalog& catalo
 Running<void> deleteCatalogP(ZuUser& user, std::string_view catalogId);
 /// Deletes the catalog on this device only.
 Running<void> deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId);
+/// How a user has given up a catalog on the service.
+enum class Ending : uint8_t { left, deleted };
+/// Deletes the catalog on this device, after its user has left it or deleted it on the service.
+/// Resolves when the deletion has begun. Deletes nothing if another user of this device may still
+/// need the catalog here:
+///
+///  - after leaving, somebody who has had it in a list here, and hasn't left it;
+///  - in both cases, somebody who has signed in meanwhile, or who has added photos to it that the
+///    service doesn't have. There may be no other copy of them.
+Promise<void> deleteLocalUnlessNeededP(Catalog& catalog, Ending ending);
+/// Removes the catalog from a user's stored documents, which its list has filled.
+Running<void> forgetCatalogP(std::string userId, std::string catalogId);
 Running<void> acceptCatalogInviteP(ZuUser& user, std::string_view catalogId);
 
 /// Sends a change of a catalog to the service. Sends it again if the response was lost.

@@ -83,12 +83,20 @@ TEST_F(ZuCatalogListTest, CreatesDeletesAndJoins) {
 
 // The documents of users and of libraries are stored by id, so a library with a user's id would
 // replace that user's.
-TEST_F(ZuCatalogListTest, LeavesOutALibraryWithTheIdOfItsGuest) {
+TEST_F(ZuCatalogListTest, LeavesOutLibrariesWithTheIdsOfUsersOfThisDevice) {
+  const cloud::User ann = cloud.signUp("ann@example.com", "secret", "Ann");
+  const Ref<ZuUser> earlier = signIn(cloud, ann);
+  dataOf(catalogsP(*earlier));
+  world.runFor(10);
+  earlier->close();
+  user = signIn(cloud, ada);
   dataOf(catalogsP(*user));
-  const std::string path = "/v1.0/catalogs/" + user->id();
   cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
-  cloud.answer(ben.request("PUT", path, R"({"name":"Ben's"})"));
-  cloud.answer(ben.request("POST", path, R"({"users":["+mailto:ada@example.com"]})"));
+  for (const std::string& id : {user->id(), ann.id}) {
+    const std::string path = "/v1.0/catalogs/" + id;
+    cloud.answer(ben.request("PUT", path, R"({"name":"Ben's"})"));
+    cloud.answer(ben.request("POST", path, R"({"users":["+mailto:ada@example.com"]})"));
+  }
   EXPECT_EQ(namesIn(dataOf(sharedCatalogsP(*user))), "");
   world.runFor(10);
   device.reachability().set("unreachable");

@@ -21,7 +21,7 @@ constexpr size_t kReachabilityLogged = 10;
 
 struct Catalogs final : ModuleState {
   static Catalogs& current() { return Universe::current().state<Catalogs>(); }
-  void letGo() override { wompa = nullptr; }
+  void releaseObjects() override { wompa = nullptr; }
 
   WeakRegistry<std::string, ZuCatalogServiceImp> shared;  // by id
   std::map<const ZuCatalogServiceImp*, size_t> handles;   // number of handles

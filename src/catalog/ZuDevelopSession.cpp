@@ -29,7 +29,7 @@ struct SessionRecords final : ModuleState {
                         Table{{"recentSessions", sessions}}};
     });
   }
-  void letGo() override { latest.clear(); }
+  void releaseObjects() override { latest.clear(); }
   std::deque<Table> latest;
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
-// The current epoch of a catalog's caches. HxZuRenditionServerUtils.h says what epochs are for.
+// The current epoch of a catalog's caches. An epoch is the number of a period of time;
+// HxZuRenditionServerUtils.h says what it is for.
 
 #include <optional>
 

@@ -11,7 +11,7 @@ namespace talvo::HxArguments {
 namespace {
 
 struct State final : ModuleState {
-  void letGo() override { checkers.clear(); }
+  void releaseObjects() override { checkers.clear(); }
   std::map<std::string, std::function<bool(const Value&)>, std::less<>> checkers;
 };
 

@@ -20,7 +20,7 @@ class CloseQueue final : public ModuleState {
   }
   static CloseQueue& current() { return Universe::current().state<CloseQueue>(); }
 
-  void letGo() override {
+  void releaseObjects() override {
     enqueueHook = nullptr;
     closeDropped();
   }

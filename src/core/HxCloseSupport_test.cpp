@@ -275,7 +275,7 @@ TEST_F(HxCloseSupportTest, WhatMustCloseClosesAtTheLatestWithItsThread) {
     EXPECT_THAT(closed, ElementsAre("closed before"));
     // Kept until after the terminate handlers have run, as a module's state is.
     struct State final : ModuleState {
-      void letGo() override { object = nullptr; }
+      void releaseObjects() override { object = nullptr; }
       Ref<Thing> object;
     };
     other.state<State>().object = std::move(held);

@@ -27,7 +27,7 @@ class Deferred final : public ModuleState {
   }
   static Deferred& current() { return Universe::current().state<Deferred>(); }
 
-  void letGo() override {
+  void releaseObjects() override {
     // Destroying these functions may defer more work.
     auto idle = std::exchange(idle_, HxQueueing::makeQueue<Work>());
     for (Batch* batch : {&later, &asap}) auto works = std::exchange(batch->works, {});

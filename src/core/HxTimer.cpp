@@ -24,7 +24,7 @@ class Timers final : public ModuleState {
   }
   static Timers& current() { return Universe::current().state<Timers>(); }
 
-  void letGo() override { auto waiting = std::exchange(waiting_, {}); }
+  void releaseObjects() override { auto waiting = std::exchange(waiting_, {}); }
 
   double now() const { return universe_.process().clock().monotonic(); }
 

@@ -15,7 +15,7 @@ class Unknown final : public Object {
 };
 
 struct State final : ModuleState {
-  void letGo() override { value = {}; }
+  void releaseObjects() override { value = {}; }
   Value value{make<Unknown>()};
 };
 

@@ -13,7 +13,7 @@ class Null final : public Object {
 };
 
 struct State final : ModuleState {
-  void letGo() override { value = {}; }
+  void releaseObjects() override { value = {}; }
   Value value{make<Null>()};
 };
 

@@ -54,7 +54,7 @@ class LogRegistry final : public ModuleState {
     for (auto& [name, log] : logs_) renew(log, nullptr);
   }
 
-  void letGo() override { renewAll(); }
+  void releaseObjects() override { renewAll(); }
 
  private:
   static Log::Level defaultLevel() {

@@ -7,7 +7,7 @@ namespace talvo {
 namespace {
 
 struct Loaded final : ModuleState {
-  void letGo() override {
+  void releaseObjects() override {
     for (auto& [name, module] : modules) {
       module.functions.clear();
       module.value = {};

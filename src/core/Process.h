@@ -86,7 +86,7 @@ class Process {
   }
   /// Returns the platform's implementation of interface I. Raises an Error if none was provided.
   template <class I>
-  I& use() const {
+  I& platform() const {
     std::scoped_lock lock(mutex_);
     auto found = things_.find(&kTypeTag<I>);
     if (found == things_.end()) failToUse(typeid(I).name());

@@ -151,7 +151,7 @@ std::map<std::string, size_t, std::less<>> Universe::end() {
   for (auto& handlers : messageHandlers_) handlers.clear();
   idleHandler_ = pulseHandler_ = nullptr;
   for (int pass = 0; (alive_ || tables_ > 0) && pass < kLettingGo; pass++) {
-    for (size_t i = states_.size(); i-- > 0;) states_[i].second->letGo();
+    for (size_t i = states_.size(); i-- > 0;) states_[i].second->releaseObjects();
     endGeneration();
     runHousekeeping();
   }

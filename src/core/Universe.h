@@ -32,7 +32,7 @@ class ModuleState {
   virtual ~ModuleState() = default;
   /// Called when the universe ends: release every object held here. Called again as long as any
   /// object is alive.
-  virtual void letGo() {}
+  virtual void releaseObjects() {}
 };
 
 class Universe {

@@ -220,7 +220,7 @@ struct Album final : ModuleState {
       universe.state<Album>().late = make<Thing>();
     });
   }
-  void letGo() override { cover = late = nullptr; }
+  void releaseObjects() override { cover = late = nullptr; }
   Ref<Thing> cover = make<Thing>();
   Ref<Thing> late;
 };

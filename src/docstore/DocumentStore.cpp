@@ -69,7 +69,8 @@ Ref<LkDataCache> DocumentStore::dataCache() {
     // A store without a folder has a cache that nobody else uses.
     std::string path = catalogId();
     if (HxArguments_uuid::isUuid(std::string_view(path))) {
-      const std::string folder = HxZuDocStorePath::dirPathForCatalogId(Uuid(path));
+      // The cache's workers create the folder. If the disk fails, they try again with each request.
+      const std::string folder = HxZuDocStorePath::folderOf(Uuid(path));
       LkLogging::log("ZuDocStore").info("catalogDir = %s", folder);
       path = LkPathUtils::child(folder, "previewCache");
     }

@@ -32,8 +32,8 @@ class DocumentStore : public Closeable {
  public:
   struct Opened {
     Ref<DocumentStore> store;
-    /// The slot store behind `store`; null for an overlay store. Callers of `open` include its
-    /// header.
+    /// The slot store behind `store`; null for an overlay store. A file that calls `open` has to
+    /// include docstore/slots/HxDocStore.h.
     Ref<HxDocStore> slots;
   };
   /// Opens the store of a catalog or a user. Raises an Error if `storeId` is no id. The caller
@@ -42,46 +42,53 @@ class DocumentStore : public Closeable {
 
   virtual const std::string& catalogId() const noexcept = 0;
 
-  // Documents. Reading has the option `separateValues`, writing the option `clearLocalOverlay`.
+  // Documents. A missing document is read as one that has only `_docId` and `_docType`.
 
-  /// Reads the document and its local overlay.
+  /// Reads two values: the document with its local edits, and its local overlay. With the option
+  /// `separateValues`, the first one is the service's last value, without the edits; absent if
+  /// there is none.
   virtual Promise<Value, Value> docValueOnceP(std::string_view docType, std::string_view docId,
                                               const Table& options = {}) = 0;
-  /// Follows the document. The second value is true for the first document that isn't empty. The
-  /// behaviour has no value until the document has been read. After an error the document is read
-  /// again every few seconds.
+  /// Follows the document. The second value is true when the document appears, also at the first
+  /// reading; otherwise it is absent. The behaviour has no value until the document has been read.
+  /// After an error the document is read again every few seconds.
   virtual Behavior<Table, std::optional<bool>> docValueB(std::string_view docType,
                                                          std::string_view docId) = 0;
   /// Follows one field of a document (see FieldPath.h). The second value is true for the first
-  /// value of the field. The behaviour has no value while the document is empty.
+  /// value that the behaviour has, and false for later ones. The behaviour has no value while the
+  /// document is missing.
   Behavior<Value, bool> fieldValueB(std::string_view docType, std::string_view docId,
                                     std::string_view fieldPath);
   /// Stores the value that the service now has for a document. Local edits that the service doesn't
-  /// have yet remain.
+  /// have yet remain. With the option `clearLocalOverlay`, a value that has changed discards them.
   virtual Running<void> setServerValueP(std::string_view docType, std::string_view docId,
                                         const Table& value, const Table& options = {}) = 0;
   /// Stores the service's values of several documents, each {docType = ..., docId = ..., value =
-  /// ...}, in one transaction. After an upload, `taken` has the fields that the service has
-  /// accepted, so that only later edits stay. Without it, a field that the service ignores or keeps
-  /// in another form would be sent for ever. Returns a list of the documents that the store refuses
-  /// because of their content, each {docId = ..., error = ...}.
+  /// ...}, in one transaction. After an upload, the entry of a document also has `accepted`: the
+  /// fields that the service has accepted. Then only later edits stay. Without `accepted`, a field
+  /// that the service ignores or keeps in another form would be sent for ever. Returns a list of
+  /// the documents that the store refuses because of their content, each {docId = ..., error =
+  /// ...}.
   virtual Running<Table> setServerValuesP(const Table& documents) = 0;
-  /// Merges an `overlay` into the document `docId`, or into all of `docIds`. Raises an Error for
-  /// missing or wrong arguments.
+  /// Edits documents. `args` has an `overlay`, the `docType`, and either a `docId` or a list
+  /// `docIds`. Merges the overlay into each of these documents, and creates missing ones. Raises an
+  /// Error if one of these arguments is missing or wrong. ZuDocStoreImp.h describes further ones.
   virtual Running<void> applyOverlayToDocumentP(const Table& args) = 0;
   /// Carries out a list of up to 1000 edits, each as for `applyOverlayToDocumentP`: all or none.
   /// This is much faster than one by one.
   virtual Running<void> applyOverlaysP(const Table& edits) = 0;
-  /// Resolves a conflict with "local" or "server", and merges `overlay` into the document in the
-  /// same write. Fails if the document no longer has this change counter.
+  /// Resolves a conflict: `resolveWith` is "local" to keep the local edits, or "server" to discard
+  /// them. Merges `overlay` into the document in the same write. Fails if the document isn't in
+  /// conflict, or has another change counter.
   virtual Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
                                          int64_t changeCounter, std::string_view resolveWith,
                                          const Table& overlay = {}) = 0;
 
   // The change counter is the number that the next write will take. `changedDocsP` lists what was
-  // written since a given number.
+  // written since a given number; see PageRequest.h.
 
-  /// Follows the change counter, with at least a quarter of a second between two updates.
+  /// Follows the change counter. In an overlay store, at least a quarter of a second lies between
+  /// two updates.
   virtual Behavior<int64_t> docChangeCounterB() = 0;
   virtual Promise<int64_t> docChangeCounterP() = 0;
   virtual Promise<Table> changedDocsP(const Table& args) = 0;
@@ -104,8 +111,8 @@ class DocumentStore : public Closeable {
 
  protected:
   void beginClosing() override;
-  /// Returns the ids of the documents that an edit is for. Raises an Error if an argument is
-  /// missing.
+  /// Returns the ids of the documents that an edit is for. Raises an Error if the edit lacks an
+  /// argument that `applyOverlayToDocumentP` requires.
   static Table docIdsOf(const Table& edit);
   /// Returns the next values of `docValueB` when `before` changes to `document`.
   static Packed nextValues(const Value& before, const Value& document);

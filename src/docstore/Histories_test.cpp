@@ -267,7 +267,7 @@ TEST_F(ZuDocStoreHistoryTest, HasNoConflictWithItself) {
       if (fate != answered) return;
       if (type == std::string_view("album")) {
         (void)store->setServerValues(Table::list(
-            {Table{{"docType", type}, {"docId", id}, {"value", served}, {"taken", payload}}}));
+            {Table{{"docType", type}, {"docId", id}, {"value", served}, {"accepted", payload}}}));
       } else {
         apply({{"_localOnly", Table{{"_uploadedValues", payload},
                                     {"_unansweredValues", Table{{"_delete", true}}}}}});

@@ -1,5 +1,7 @@
 #include "docstore/HxZuDocStorePath.h"
 
+#include "core/Universe.h"
+#include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -14,6 +16,14 @@ std::string dirPathForCatalogId(Uuid catalogId) {
   std::string folder = folderOf(catalogId);
   LkFileUtils::mkdir(folder).valuesOrThrow();
   return folder;
+}
+
+std::vector<std::string> storedIds() {
+  std::vector<std::string> ids;
+  for (const auto& [name, kind] : Universe::current().process().platform<Files>().list(
+           LkPathUtils::getStandardFilePath("spindaraDocuments")))
+    if (HxArguments_uuid::isUuid(std::string_view(name))) ids.push_back(name);
+  return ids;
 }
 
 }  // namespace talvo::HxZuDocStorePath

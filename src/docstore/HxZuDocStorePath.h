@@ -5,6 +5,7 @@
 // ("previewCache").
 
 #include <string>
+#include <vector>
 
 #include "core/HxArguments_uuid.h"
 
@@ -15,5 +16,8 @@ std::string folderOf(Uuid catalogId);
 /// Returns the path of the folder, and creates the folder if it is missing. Raises an Error if that
 /// fails.
 std::string dirPathForCatalogId(Uuid catalogId);
+/// Returns the ids of all catalogs and users that have a folder on this device. Raises an Error if
+/// the disk fails.
+std::vector<std::string> storedIds();
 
 }  // namespace talvo::HxZuDocStorePath

@@ -17,13 +17,17 @@ class LkDatabase;
 
 class PageRequest {
  public:
-  /// The options are `fromChangeCounter`, `limit` (at most 50), `docs` (a list of ids), and
-  /// `idsOnly` for a page of up to 1000 ids. Raises an Error, which names the store, for wrong
-  /// values.
+  /// The options are:
+  ///   fromChangeCounter   the number from which to read; required
+  ///   docs                a list of ids, to read only these documents
+  ///   idsOnly             reads the ids alone
+  ///   limit               the size of the page: at most 50 documents, or 1000 ids
+  /// A higher limit is reduced. Raises an Error, which names the store, for wrong values.
   PageRequest(std::string store, const Table& options);
 
   struct Source {
-    /// The columns that a document is read from. They follow its id and its change counter.
+    /// The columns that a document is read from. In a row, they come after the document's id and
+    /// its change counter.
     std::string_view columns;
     /// The table "documents", and the tables that it is joined with.
     std::string_view tables = "documents";

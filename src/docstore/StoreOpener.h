@@ -15,13 +15,13 @@ namespace talvo {
 template <class Store>
 class StoreOpener {
  public:
+  /// Opens the store at once. If that fails, this constructor raises no Error, but `store` does.
   /// `log` is the name of the log for failures. `location` is the argument for the store's
   /// constructor.
   StoreOpener(std::string log, const std::string& location)
       : StoreOpener(std::move(log), "documents in " + location,
                     [location] { return make<Store>(location); }) {}
-  /// `make` creates the store. `log` is the name of the log for failures, and `what` names the
-  /// store in messages.
+  /// Does the same with a store that `make` creates. `what` names the store in messages.
   StoreOpener(std::string log, std::string what, std::function<Ref<Store>()> make)
       : log_(std::move(log)), what_(std::move(what)), make_(std::move(make)) {
     open();

@@ -57,7 +57,8 @@ struct Rendition {
         renditionId{"_localOnly", name, "renditionId"},
         zuUpdateRendition{"_localOnly", name, "zuUpdateRendition"},
         all{"_localOnly", name} {}
-  Field<Text> md5;       ///< its key in the catalog's data cache, or "missing"
+  /// Its key in the catalog's data cache; "missing", or "unmade" if it has yet to be made.
+  Field<Text> md5;
   Field<double> size;    ///< in bytes
   Field<int64_t> epoch;  ///< the generation of the cache in which it was used last
   Field<Text> revId;     ///< the revision that it shows; "pending" before the service has it

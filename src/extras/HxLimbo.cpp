@@ -80,7 +80,7 @@ class Limbo final : public ModuleState {
     }
   }
 
-  void letGo() override {
+  void releaseObjects() override {
     positions_.clear();
     root_ = innermost_ = nullptr;
   }

@@ -15,7 +15,7 @@ struct Command {
 
 struct Commands final : ModuleState {
   static Commands& current() { return Universe::current().state<Commands>(); }
-  void letGo() override { byName.clear(); }
+  void releaseObjects() override { byName.clear(); }
 
   const Command* find(std::string_view name) const {
     auto found = byName.find(name);
@@ -41,7 +41,7 @@ void registerCommand(std::string_view name, Function function, Behavior<bool> ca
   }
   commands.log.debug("LkCommandManager: Registering command: %s", name);
 
-  auto& host = Universe::current().process().use<HxCommandManagerImp>();
+  auto& host = Universe::current().process().platform<HxCommandManagerImp>();
   AnyBehavior hostUpdate =
       canExecuteB->relayB()->onDataB([&host, name = std::string(name)](Value canExecute) {
         host.updateCommandState(name, canExecute.isTrue());

@@ -7,7 +7,7 @@ namespace talvo {
 namespace {
 
 struct State final : ModuleState {
-  void letGo() override { singletons = nullptr; }
+  void releaseObjects() override { singletons = nullptr; }
   Ref<PrivateKey> singletons = LkPrivateKeys::makePrivateKey("LkFunctionUtils.singletons");
 };
 

@@ -16,7 +16,7 @@ struct StandardStacks final : ModuleState {
     if (!stack) stack = make<LkEpochStack>(isIdle ? HxIdle::onIdleP : HxIdle::laterP);
     return *stack;
   }
-  void letGo() override { later = idle = nullptr; }
+  void releaseObjects() override { later = idle = nullptr; }
 
   Ref<LkEpochStack> later;
   Ref<LkEpochStack> idle;

@@ -1,14 +1,17 @@
 #pragma once
 
-// Deferred work, in which the latest request goes first. To defer work, take the current *epoch*,
-// and start when it becomes true:
+// Deferred work, in which the latest request goes first. Requests that are made at nearly the same
+// time wait for their turn together. Such a group is called an *epoch* here. It is a behaviour:
+// false until its turn comes, and then true. To defer work, take the current epoch:
 //
-//   LkLifoLater::epochB(LkLifoLater::Moment::idle)->onDataB([this](bool hasTurn) {
+//   turn_ = LkLifoLater::epochB(LkLifoLater::Moment::idle)->onDataB([this](bool hasTurn) {
 //     if (hasTurn) loadThumbnail();
 //   });
+//   addCloseTarget(turn_.get());  // no callback after this object has closed
 //
-// Requests at nearly the same time share an epoch. Epochs wait on a stack, and the newest one has
-// its turn first. So what the user looks at now is loaded before what has been scrolled away.
+// Epochs wait on a stack, and the newest one has its turn first. So what the user looks at now is
+// loaded before what has been scrolled away. (In catalog/ZuEpoch.h, an epoch is something else: a
+// number that tells how recently a cached file was used.)
 
 #include <vector>
 

@@ -10,14 +10,14 @@ namespace talvo {
 
 cloud::Client newClient(const Process& process) {
   std::string bytes(16, '\0');
-  process.use<Randomness>().fill(std::as_writable_bytes(std::span(bytes)));
+  process.platform<Randomness>().fill(std::as_writable_bytes(std::span(bytes)));
   std::string secret = LkStringUtils::convertToHex(bytes);
   for (size_t hyphen : {8, 13, 18, 23}) secret.insert(hyphen, "-");
   return {.id = "TalvoAndroid1", .secret = secret, .redirects = {"talvo://spindara"}};
 }
 
 std::string serviceFolder(const Process& process) {
-  return process.use<StandardFolders>().paths.at("zorvaAppData") + "/service";
+  return process.platform<StandardFolders>().paths.at("zorvaAppData") + "/service";
 }
 
 void provideCloudService(Process& process, std::shared_ptr<HxHttpClientImp_native> others) {

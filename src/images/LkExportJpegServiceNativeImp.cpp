@@ -12,7 +12,7 @@ namespace {
 
 std::string render(const std::string& original, const Photo& photo) {
   const DevelopSettings settings = DevelopSettings::of(photo.develop);
-  const std::string bytes = Universe::current().process().use<Files>().read(original);
+  const std::string bytes = Universe::current().process().platform<Files>().read(original);
   const Picture picture(bytes);
   return picture.withMetadata(
       Jpeg::encode(settings.applyTo(picture.pixels()), Jpeg::kExportQuality),

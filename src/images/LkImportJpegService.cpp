@@ -10,7 +10,7 @@ namespace talvo::LkImportJpegService {
 namespace {
 
 Ref<DataBlob> readPhoto(const std::string& path) {
-  auto& files = Universe::current().process().use<Files>();
+  auto& files = Universe::current().process().platform<Files>();
   if (auto found = files.attributes(path); found && found->size > kLargestPhoto)
     throw Error("incompatibleFileSize");
   return LkData::make(files.read(path));

@@ -22,6 +22,13 @@ double Renditions::scaleFor(Size whole) noexcept {
   return std::min(1.0, std::max(previewScale(whole), thumbnailScale(whole, 2)));
 }
 
+Renditions::Sizes Renditions::sizesFor(Size whole) noexcept {
+  auto scaled = [&](double scale) { return whole.scaledBy(std::min(1.0, scale)); };
+  return {.thumbnail = scaled(thumbnailScale(whole, 1)),
+          .thumbnail2x = scaled(thumbnailScale(whole, 2)),
+          .preview = scaled(previewScale(whole))};
+}
+
 Renditions Renditions::of(const Bitmap& pixels, Size whole) {
   auto scaled = [](const Bitmap& from, double scale) {
     return from.scaledTo(from.size().scaledBy(std::min(1.0, scale)));

@@ -37,7 +37,7 @@ Video readVideo(const Table& request) {
     });
   }
   const std::string path(request["filePath"].text());
-  auto& files = Universe::current().process().use<Files>();
+  auto& files = Universe::current().process().platform<Files>();
   const auto file = files.openToRead(path);
   const auto found = files.attributes(path);
   return Video::read(found ? found->size : 0, [&file](uint64_t position, std::span<char> buffer) {

@@ -4,6 +4,7 @@
 #include "core/HxArguments_uuid.h"
 #include "core/Table.h"
 #include "core/Universe.h"
+#include "docstore/HxZuDocStorePath.h"
 #include "platform/Files.h"
 #include "util/LkData.h"
 #include "util/LkDirectoryEnumerator.h"
@@ -36,7 +37,7 @@ Outcome CameraShots::keep(std::string_view catalogId, std::string_view userId,
 }
 
 ImportItem CameraShots::read(const std::string& path) {
-  const std::string bytes = Universe::current().process().use<Files>().read(path);
+  const std::string bytes = Universe::current().process().platform<Files>().read(path);
   const Table record = brisko::decode(bytes)[0].table();
   const Value& time = record["inAppCameraTime"];
   return {.filePath = record["filePath"].toText(),
@@ -47,17 +48,15 @@ ImportItem CameraShots::read(const std::string& path) {
 }
 
 std::vector<CameraShots::Kept> CameraShots::keptFor(std::string_view userId) {
-  std::vector<Files::Entry> folders;
+  std::vector<std::string> ids;
   try {
-    folders = Universe::current().process().use<Files>().list(
-        LkPathUtils::getStandardFilePath("spindaraDocuments"));
+    ids = HxZuDocStorePath::storedIds();
   } catch (const DiskError&) {
   }
   std::vector<Kept> all;
-  for (const auto& [name, kind] : folders) {
-    if (!HxArguments_uuid::isUuid(std::string_view(name))) continue;
-    Kept kept{name, {}};
-    LkDirectoryEnumerator shots(folderOf(name, Uuid(userId)));
+  for (const std::string& id : ids) {
+    Kept kept{id, {}};
+    LkDirectoryEnumerator shots(folderOf(id, Uuid(userId)));
     while (auto path = shots.nextFile()) kept.paths.push_back(*path);
     if (!kept.paths.empty()) all.push_back(std::move(kept));
   }

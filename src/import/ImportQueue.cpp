@@ -38,7 +38,7 @@ double priorityOf(const std::string& path) {
 
 }  // namespace
 
-void ImportQueue::letGo() {
+void ImportQueue::releaseObjects() {
   currentUserId_ = nullptr;
   waiting_.clear();
   pendingReports_.clear();

@@ -19,7 +19,7 @@ class ImportQueue final : public ModuleState {
   using Kind = LkImportHandler::Kind;
   using MaybeText = std::optional<std::string>;
 
-  void letGo() override;
+  void releaseObjects() override;
 
   // Requests.
 

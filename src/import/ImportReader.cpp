@@ -16,7 +16,7 @@ constexpr Ask<Table(std::string filePath, std::string assetUrl, Value originalDa
     kRead{"read"};
 
 struct Reader final : ModuleState {
-  void letGo() override { worker = nullptr; }
+  void releaseObjects() override { worker = nullptr; }
   Ref<HxWorkerThread> worker = make<HxWorkerThread>(kWorker);
 };
 

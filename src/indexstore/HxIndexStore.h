@@ -31,7 +31,7 @@ struct LiveOptions {
   /// A list of document ids, for SQL that joins the table TEMP_ids( docId ).
   std::optional<Table> tempIds = {};
   /// The latest answer is cached for a while under this key. A later query with the same key starts
-  /// with it.
+  /// with this answer. Has no effect with `outOfDateNotice`.
   std::string cacheKey = {};
   /// Each answer says whether it is out of date (Rows::notes). The first answer is there at once:
   /// it has no rows, and is out of date.
@@ -46,6 +46,8 @@ class HxIndexStore final : public Closeable {
   /// `definition` is the name that HxIndexStoreImp::addDefinition gave to the index's tables.
   HxIndexStore(const Ref<HxDocStore>& documents, std::string_view definition);
   HxIndexStore(const Ref<ZuDocStore>& documents, std::string_view definition);
+
+  // `tempIds` is described in LiveOptions.
 
   /// Runs a SELECT statement once, when the tables include all documents that were written before.
   Promise<Rows> queryP(std::string_view sql, const Values& arguments = {},

@@ -253,7 +253,7 @@ TEST_P(HxIndexStoreFaultsTest, DeletesItsFilesUnderAllClients) {
   write("a", "{width = 2, height = 3}");
   indexed();
   std::vector<std::string> seen;
-  device.process().use<Threads>().start("B", [&] {
+  device.process().platform<Threads>().start("B", [&] {
     auto own = isOverlayStore() ? make<HxIndexStore>(make<ZuDocStore>(kCatalog), "PhotoIndex")
                                 : make<HxIndexStore>(HxDocStore::ofCatalog(kCatalog), "PhotoIndex");
     Behavior photos = own->queryB("SELECT docId FROM aspectRatio");

@@ -18,8 +18,9 @@ class HxIndexStoreImp final : public Closeable {
   /// Registers a definition by its name, under which HxIndexStore starts the worker.
   static void addDefinition(ModuleRegistry& registry, std::string name,
                             std::function<HxIndexStoreSchema()> makeSchema);
-  /// Makes this thread the worker of an index. Raises an Error when it is called again: after a
-  /// `haltAndDelete` a new worker is needed.
+  /// Makes this thread the worker of an index. `docStoreId` is the id of the documents' store
+  /// (IndexSource.h). Raises an Error when it is called again: after a `haltAndDelete` a new worker
+  /// is needed.
   static void start(HxIndexStoreSchema schema, std::string_view docStoreId);
 
   HxIndexStoreImp(HxIndexStoreSchema schema, std::string_view docStoreId);

@@ -52,7 +52,7 @@ Promise<void> HxIndexStoreMapServer::bringTablesUpToDateP(const TableNames& name
       ->whenResolvedDo([this, tables, resolver](const Outcome& next) {
         if (!next.isData()) return resolver->resolve(next);
         auto target = static_cast<int64_t>(next[0].number());
-        for (Needed* needed : tables) needed->table.needThru(target);
+        for (Needed* needed : tables) needed->table.needUntil(target);
         waiters_.push_back({tables, target, resolver});
         notifyWaiters();
         resume();
@@ -72,7 +72,7 @@ std::shared_ptr<void> HxIndexStoreMapServer::follow(const TableNames& names) {
   auto tables = find("follow", names);
   for (Needed* needed : tables) {
     needed->followers++;
-    needed->table.needThru(next_);
+    needed->table.needUntil(next_);
   }
   resume();
   return {nullptr, [self = Weak(this), tables](void*) {
@@ -91,7 +91,7 @@ void HxIndexStoreMapServer::followCounter() {
   counter_->onDataB([this](int64_t next) {
     next_ = next;
     for (auto& [name, needed] : tables_)
-      if (needed.followers > 0) needed.table.needThru(next);
+      if (needed.followers > 0) needed.table.needUntil(next);
     notifyWaiters();
     if (isReady_) resume();  // after a failure there is a pause
   });
@@ -101,7 +101,7 @@ std::optional<Outcome> HxIndexStoreMapServer::Waiter::result() const {
   for (const Needed* needed : tables)
     if (!needed->table.fault().empty()) return Outcome::error(needed->table.fault());
   for (const Needed* needed : tables)
-    if (!needed->table.isCurrentAt(target)) return std::nullopt;
+    if (!needed->table.isUpToDateAt(target)) return std::nullopt;
   return Outcome::data(true);
 }
 
@@ -109,7 +109,7 @@ void HxIndexStoreMapServer::notifyWaiters() {
   if (!isReady_) return;
   for (auto& [name, needed] : tables_)
     if (next_ > 0)
-      needed.isUpToDate->set(needed.table.fault().empty() && needed.table.isCurrentAt(next_));
+      needed.isUpToDate->set(needed.table.fault().empty() && needed.table.isUpToDateAt(next_));
   // The promises are resolved last, because their callbacks may make new requests.
   std::vector<std::pair<Ref<LkPromiseResolver>, Outcome>> results;
   std::erase_if(waiters_, [&](const Waiter& waiter) {
@@ -148,7 +148,7 @@ void HxIndexStoreMapServer::begin(const Table& emptied) {
   for (const Value& name : emptied.items()) updated.push_back(name.toText());
   isReady_ = true;
   postUpdates(updated);
-  makeIndexes();
+  makeSqlIndexes();
   notifyWaiters();
   requestPage();
 }
@@ -158,8 +158,8 @@ void HxIndexStoreMapServer::requestPage() {
   const TableIndexer* table = writer_.nextToServe();
   queueSize_->set(writer_.changesBehind());
   if (!table) return;
-  int64_t from = table->nextToMap();
-  log_.debug("table %s needs update from %s through %s", table->name(), from, table->target());
+  int64_t from = table->mappedUntil();
+  log_.debug("table %s needs update from %s through %s", table->name(), from, table->neededUntil());
   database_->agreeOnCrossCheckP()
       ->mapDataP([this, from] { return documents_->changedDocsP(from); })
       ->whenResolvedDo([this, from](const Outcome& page) {
@@ -178,25 +178,25 @@ void HxIndexStoreMapServer::processPage(int64_t from, const Table& page) {
     TableNames updated = writer_.write();
     queueSize_->set(writer_.changesBehind());
     postUpdates(updated);
-    makeIndexes();
+    makeSqlIndexes();
   }
   notifyWaiters();
 }
 
-void HxIndexStoreMapServer::makeIndexes() {
-  if (isMakingIndexes_ || !writer_.lacksIndexes()) return;
-  isMakingIndexes_ = true;
+void HxIndexStoreMapServer::makeSqlIndexes() {
+  if (isMakingSqlIndexes_ || !writer_.lacksSqlIndexes()) return;
+  isMakingSqlIndexes_ = true;
   HxIdle::doLater([self = Weak(this)] {
     if (!self || self.get()->hasBeenOrWillBeClosed()) return;
     HxIndexStoreMapServer& server = *self.get();
-    server.isMakingIndexes_ = false;
+    server.isMakingSqlIndexes_ = false;
     if (!server.isReady_) return;
     server.attempt([&] {
-      if (server.writer_.makeIndex()) {
+      if (server.writer_.makeSqlIndex()) {
         server.notifyWaiters();
         server.requestPage();
       }
-      server.makeIndexes();
+      server.makeSqlIndexes();
     });
   });
 }
@@ -221,7 +221,7 @@ void HxIndexStoreMapServer::fail(const std::string& message) {
   discardProgress();
   bool isFollowed = false;
   for (auto& [name, needed] : tables_) {
-    needed.table.setTarget(needed.followers > 0 ? next_ : 0);
+    needed.table.setNeededUntil(needed.followers > 0 ? next_ : 0);
     isFollowed |= needed.followers > 0;
   }
   rejectWaiters(message);
@@ -231,7 +231,8 @@ void HxIndexStoreMapServer::fail(const std::string& message) {
   });
 }
 
-/// Drops all rows that aren't written yet. The positions will be read from the database again.
+/// Drops all rows that aren't written yet. How far the tables are will be read from the database
+/// again.
 void HxIndexStoreMapServer::discardProgress() {
   isReady_ = false;
   awaited_.clear();
@@ -259,7 +260,7 @@ Table HxIndexStoreMapServer::indexUpdatePerformanceStats() const {
   Table result{{"docChangeCounterB", next_}};
   for (const TableIndexer* table : dearestFirst) {
     const TableIndexer::Stats& stats = table->stats();
-    Value position = table->position();
+    Value writtenUntil = table->writtenUntil();
     result.append(
         Table{{"tableName", table->name()},
               {"count", stats.count},
@@ -267,7 +268,7 @@ Table HxIndexStoreMapServer::indexUpdatePerformanceStats() const {
               {"max", stats.max},
               {"total", stats.total},
               {"niceToHaveUpdatesIgnored", stats.niceToHaveUpdatesIgnored},
-              {"tableNeedsUpdateFrom", table->fault().empty() ? position : table->fault()}});
+              {"tableNeedsUpdateFrom", table->fault().empty() ? writtenUntil : table->fault()}});
   }
   return result;
 }

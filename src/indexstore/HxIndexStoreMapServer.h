@@ -3,9 +3,9 @@
 // Keeps the tables of an index up to date with the documents of its store, as long as somebody
 // needs them. It runs on the index's worker thread. TableWriter.h writes the tables.
 //
-// Each write in a store takes the next number of its change counter. A table's *position* is the
-// first number that the table doesn't include yet. When somebody needs the table, the server reads
-// the documents from there on, page by page. It calls the table's map function with each document,
+// Each write in a store takes the next number of its change counter. TableIndexer.h describes how
+// far a table is by such numbers. When somebody needs the table, the server reads the documents
+// that it doesn't include yet, page by page. It calls the table's map function with each document,
 // and writes the rows of many documents in one transaction. A table that nobody needs isn't
 // updated.
 //
@@ -83,8 +83,8 @@ class HxIndexStoreMapServer final : public Closeable {
   void begin(const Table& emptied);
   void requestPage();
   void processPage(int64_t from, const Table& page);
-  /// Creates missing indexes, one at a time, so that queries can run in between.
-  void makeIndexes();
+  /// Creates missing SQL indexes, one at a time, so that queries can run in between.
+  void makeSqlIndexes();
 
   // Failures.
   /// Runs the work. If it raises an Error, calls `startOver` for a damaged database, or else
@@ -104,9 +104,10 @@ class HxIndexStoreMapServer final : public Closeable {
   int64_t next_ = 0;  // the store's latest change counter; 0 until it is known
   std::vector<Waiter> waiters_;
 
-  bool isReady_ = false;  // the database matches the store, and positions are known
-  ActionSlot awaited_;    // the request that the store is answering
-  bool isMakingIndexes_ = false;
+  // Whether the database matches the store, and `writtenUntil` of all tables is known.
+  bool isReady_ = false;
+  ActionSlot awaited_;  // the request that the store is answering
+  bool isMakingSqlIndexes_ = false;
   HxTimer::Alarm pause_;
 
   SourceEvent tableUpdatedE_ = LkReactive::sourceE();

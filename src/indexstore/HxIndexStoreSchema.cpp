@@ -23,7 +23,7 @@ constexpr const char* kIndexStatus =
     "\n\t\t\t\t\tmapFunctionHash)";
 /// The prefix of names in `localState` that record a table without indexes. The table's name
 /// follows.
-constexpr std::string_view kFilledThru = "filledThru ";
+constexpr std::string_view kBulkLoadUntil = "filledThru ";
 
 [[noreturn]] void fail(const std::string& fault) {
   throw Error("HxIndexStoreSchema:addTable: " + fault);
@@ -145,9 +145,9 @@ Ref<LkDatabase> HxIndexStoreSchema::openOrCreateDatabaseAtPath(std::string_view 
     database->exec("DELETE FROM indexStatus WHERE indexTableName == ?", name);
 
   LkDatabaseSchema indexes(kVersion);
-  auto filled = filledThru(*database);
+  auto loading = bulkLoadUntil(*database);
   for (auto& [name, index] : indexes_)
-    if (!filled.contains(index.table)) indexes.addIndex(index.sql);
+    if (!loading.contains(index.table)) indexes.addIndex(index.sql);
   database->apply(indexes);
   return database;
 }
@@ -170,7 +170,7 @@ std::vector<std::string> HxIndexStoreSchema::resetTablesIfNecessary(LkDatabase& 
       database.exec("INSERT OR REPLACE INTO indexStatus VALUES( ?, ?, ?, ? )", name, 1,
                     table.sqlSchemaHash, table.mapFunctionHash);
       database.execOnce("DELETE FROM " + name);
-      while (makeIndex(database, name)) {
+      while (makeSqlIndex(database, name)) {
       }
       reset.push_back(name);
     }
@@ -178,28 +178,28 @@ std::vector<std::string> HxIndexStoreSchema::resetTablesIfNecessary(LkDatabase& 
   return reset;
 }
 
-void HxIndexStoreSchema::dropIndexes(LkDatabase& database, std::string_view table,
-                                     int64_t thru) const {
+void HxIndexStoreSchema::dropSqlIndexes(LkDatabase& database, std::string_view table,
+                                     int64_t until) const {
   database.withTransactionDo([&] {
     for (auto& [name, index] : indexes_)
       if (index.table == table) database.execOnce("DROP INDEX IF EXISTS " + name);
     database.exec("INSERT OR REPLACE INTO localState VALUES( ?, ? )",
-                  std::string(kFilledThru) + std::string(table), thru);
+                  std::string(kBulkLoadUntil) + std::string(table), until);
   });
 }
 
-std::map<std::string, int64_t> HxIndexStoreSchema::filledThru(LkDatabase& database) const {
+std::map<std::string, int64_t> HxIndexStoreSchema::bulkLoadUntil(LkDatabase& database) const {
   std::map<std::string, int64_t> result;
   Table rows = database.gatherArrayOfArray("SELECT name, value FROM localState");
   for (const Value& row : rows.items()) {
     std::string name = row.table()[1].toText();
-    if (name.starts_with(kFilledThru))
-      result[name.substr(kFilledThru.size())] = static_cast<int64_t>(row.table()[2].number());
+    if (name.starts_with(kBulkLoadUntil))
+      result[name.substr(kBulkLoadUntil.size())] = static_cast<int64_t>(row.table()[2].number());
   }
   return result;
 }
 
-bool HxIndexStoreSchema::makeIndex(LkDatabase& database, std::string_view table) const {
+bool HxIndexStoreSchema::makeSqlIndex(LkDatabase& database, std::string_view table) const {
   for (auto& [name, index] : indexes_) {
     if (index.table != table) continue;
     if (database.exec("SELECT 1 FROM sqlite_master WHERE type == 'index' AND name == ?", name))
@@ -208,7 +208,7 @@ bool HxIndexStoreSchema::makeIndex(LkDatabase& database, std::string_view table)
     return true;
   }
   database.exec("DELETE FROM localState WHERE name == ?",
-                std::string(kFilledThru) + std::string(table));
+                std::string(kBulkLoadUntil) + std::string(table));
   return false;
 }
 

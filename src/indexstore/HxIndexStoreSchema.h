@@ -14,13 +14,14 @@
 //   schema.addIndex("CREATE INDEX aspectRatio_ratio ON aspectRatio( aspectRatio )");
 //
 // Each table has two more columns in front of its own: `docId`, the document's id, and `validRev`,
-// the change counter of the document from which the row was created. Both have an index.
+// the change counter of the document from which the row was created. Both have an SQL index.
 //
 // A map function gets documents of every type, also deleted ones, as either kind of store returns
 // them: the id is under `_id` or `_docId`. The rows may depend on the document alone, because the
 // function is called again only when the document changes. Whoever changes a map function has to
-// change its `mapVersion` too: the table is then emptied and filled again, as it is when its
-// columns change.
+// change its `mapVersion` too: the table is then emptied and filled again. This also happens when
+// the text of its CREATE TABLE statement changes, even by a space. So leave that text as it is:
+// refilling the tables of a large library takes every device minutes.
 //
 // HxIndexStoreImp.h describes how a definition gets its worker. A mistake in a definition raises an
 // Error.
@@ -79,8 +80,8 @@ struct IndexTable {
 class HxIndexStoreSchema {
  public:
   void addTable(IndexTable table);
-  /// Declares a further index, as a CREATE INDEX statement. It replaces an earlier one of the same
-  /// name.
+  /// Declares a further SQL index, as a CREATE INDEX statement. It replaces an earlier one of the
+  /// same name.
   void addIndex(std::string sql);
 
   /// A declared table.
@@ -106,16 +107,16 @@ class HxIndexStoreSchema {
   std::vector<std::string> resetTablesIfNecessary(LkDatabase& database,
                                                   bool forceRefresh = false) const;
 
-  // An empty table is filled fastest while it has no indexes. The database records which tables
-  // have none, and up to which change counter they are filled like that.
+  // An empty table is filled fastest while it has no SQL indexes: in a bulk load. The database
+  // records which tables are being loaded, and up to which change counter.
 
-  /// Drops the table's indexes. The table will be filled without them up to the change counter
-  /// `thru`.
-  void dropIndexes(LkDatabase& database, std::string_view table, int64_t thru) const;
-  /// The tables without indexes, each with the change counter up to which it is filled like that.
-  std::map<std::string, int64_t> filledThru(LkDatabase& database) const;
-  /// Creates one missing index of the table. Returns false if none is missing.
-  bool makeIndex(LkDatabase& database, std::string_view table) const;
+  /// Drops the table's SQL indexes, for a bulk load up to the change counter `until`.
+  void dropSqlIndexes(LkDatabase& database, std::string_view table, int64_t until) const;
+  /// Returns the tables in a bulk load, each with the change counter up to which it goes.
+  std::map<std::string, int64_t> bulkLoadUntil(LkDatabase& database) const;
+  /// Creates one missing SQL index of the table. If none is missing, records that the table's bulk
+  /// load has ended, and returns false.
+  bool makeSqlIndex(LkDatabase& database, std::string_view table) const;
 
  private:
   std::map<std::string, Declared, std::less<>> tables_;

@@ -92,17 +92,17 @@ TEST_F(HxIndexStoreSchemaTest, LeavesOutTheIndexesOfATableThatIsBeingFilled) {
   };
   auto database = schema.openOrCreateDatabaseAtPath(path);
   schema.resetTablesIfNecessary(*database);
-  schema.dropIndexes(*database, "coreInfo", 5000);
+  schema.dropSqlIndexes(*database, "coreInfo", 5000);
   database->close();
   database = schema.openOrCreateDatabaseAtPath(path);
   EXPECT_EQ(indexes(*database), "{{0,},}");
-  EXPECT_THAT(schema.filledThru(*database), ElementsAre(testing::Pair("coreInfo", 5000)));
-  EXPECT_TRUE(schema.makeIndex(*database, "coreInfo"));
+  EXPECT_THAT(schema.bulkLoadUntil(*database), ElementsAre(testing::Pair("coreInfo", 5000)));
+  EXPECT_TRUE(schema.makeSqlIndex(*database, "coreInfo"));
   EXPECT_EQ(indexes(*database), "{{1,},}");
   // A table that was reset has all its indexes.
   schema.resetTablesIfNecessary(*database, true);
   EXPECT_EQ(indexes(*database), "{{3,},}");
-  EXPECT_THAT(schema.filledThru(*database), IsEmpty());
+  EXPECT_THAT(schema.bulkLoadUntil(*database), IsEmpty());
 }
 
 TEST_F(HxIndexStoreSchemaTest, RefusesMistakes) {

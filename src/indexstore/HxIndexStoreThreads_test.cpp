@@ -49,7 +49,7 @@ TEST(HxIndexStoreThreads, ShowTheSameRowsToAll) {
         ->runUntilDone();
   };
   std::latch otherHasEnded(1);
-  process.use<Threads>().start(
+  process.platform<Threads>().start(
       "other", [&] { work("other"); }, [&] { otherHasEnded.count_down(); });
   {
     ThreadLoop loop(process, "main");

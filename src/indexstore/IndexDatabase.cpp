@@ -29,8 +29,9 @@ void setCodeIn(LkDatabase& database, const char* name, const std::string& code) 
   database.exec("INSERT OR REPLACE INTO localState VALUES( ?, ? )", name, code);
 }
 
-/// Returns a table's position. Raises an Error if it can't be read.
-int64_t positionIn(const Value& needsUpdateFrom) {
+/// Returns the first change counter that a table doesn't include. Raises an Error if it can't be
+/// read.
+int64_t changeCounterIn(const Value& needsUpdateFrom) {
   if (needsUpdateFrom.isNumber()) return static_cast<int64_t>(needsUpdateFrom.number());
   throw HxSQLiteError("The status of a table isn't readable", HxSQLiteError::Reason::damaged);
 }
@@ -135,7 +136,7 @@ Promise<Table> IndexDatabase::matchP() {
     agreementLog().debug("docStoreCheckCode resolved with %s, expected %s", theirs, mine);
     Value furthest = (*database.exec("SELECT max( needsUpdateFrom ) AS n FROM indexStatus"))["n"];
     belongs = !theirs.isAbsent() && (theirs == mine || theirs == codeIn(database, kNextCode)) &&
-              (furthest.isAbsent() || positionIn(furthest) <= unseenFrom);
+              (furthest.isAbsent() || changeCounterIn(furthest) <= unseenFrom);
     const bool areBothNew = mine.isAbsent() && theirs.isAbsent();
     const bool isForeign = !belongs && !areBothNew;
     if (isForeign) agreementLog().warn("index store will blow away everything :: out of sync!!!");
@@ -167,15 +168,15 @@ Promise<void> IndexDatabase::agreeOnCrossCheckP() {
 std::map<std::string, IndexDatabase::Status> IndexDatabase::statusOfTables() {
   return use([this](LkDatabase& database) {
     std::map<std::string, Status> result;
-    auto filledThru = schema_.filledThru(database);
+    auto loading = schema_.bulkLoadUntil(database);
     Table rows =
         database.gatherArrayOfArray("SELECT indexTableName, needsUpdateFrom FROM indexStatus");
     for (const Value& row : rows.items()) {
       std::string name = row.table()[1].toText();
       if (!schema_.tables().contains(name)) continue;  // of another definition
-      Status& status = result[name] = {positionIn(row.table()[2]), {}};
-      if (auto filled = filledThru.find(name); filled != filledThru.end())
-        status.filledThru = filled->second;
+      Status& status = result[name] = {changeCounterIn(row.table()[2]), {}};
+      if (auto found = loading.find(name); found != loading.end())
+        status.bulkLoadUntil = found->second;
     }
     if (result.size() != schema_.tables().size())
       throw HxSQLiteError("The status of a table has gone", HxSQLiteError::Reason::damaged);

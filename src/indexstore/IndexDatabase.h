@@ -27,10 +27,9 @@ class IndexDatabase final : public Closeable {
   Promise<Table> readyP();
 
   struct Status {
-    int64_t position;  // the first change counter that the table hasn't taken in
-    /// The change counter up to which the table is filled without indexes; std::nullopt if it has
-    /// its indexes.
-    std::optional<int64_t> filledThru;
+    // See TableIndexer.h.
+    int64_t writtenUntil;
+    std::optional<int64_t> bulkLoadUntil;
   };
   /// Returns the status of each table. Wait for `readyP` first.
   std::map<std::string, Status> statusOfTables();

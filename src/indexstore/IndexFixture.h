@@ -156,11 +156,12 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
     return seen;
   }
 
-  /// `indexed` returns what the index contains, `expected` what it should contain by its documents.
+  /// Returns what the index contains, as text.
   std::string indexed() {
     return ask("SELECT docId, aspectRatio, thumbnailMD5 FROM aspectRatio ORDER BY docId") + "; " +
            ask("SELECT docId, keyword FROM keywords ORDER BY docId, keyword");
   }
+  /// Returns what `indexed` should return, calculated from the documents.
   std::string expected() {
     std::map<std::string, Table> documents;
     for (int64_t from = 0, next = 1; from != next;) {

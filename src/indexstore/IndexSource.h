@@ -33,6 +33,7 @@ class IndexSource final : public Closeable {
 
   /// Absent if the store never had an index.
   Promise<Value> crossCheckP();
+  /// Also records that the index has compared itself with the store; see FileLineage.h.
   Promise<void> setCrossCheckP(std::string value);
   /// Returns the lowest change counter that an index of this store can't include yet; see
   /// FileLineage.h.

@@ -21,13 +21,15 @@ namespace talvo {
 
 class HxSQLiteStatement;
 
-/// What a live query adds to an answer, if its options ask for it.
+/// What a live query adds to an answer.
 struct RowsNotes {
-  /// Whether documents have changed that aren't in these rows yet.
+  /// Whether documents have changed that aren't in these rows yet. Always false without
+  /// LiveOptions::outOfDateNotice.
   bool isOutOfDate = false;
-  /// The query that was answered: its SQL if that is a behaviour, and all arguments if one of them
-  /// is a behaviour.
+  /// The SQL that was answered, if the client passed the SQL as a behaviour; otherwise empty.
   std::string sql = {};
+  /// All arguments that were answered, if the client passed at least one of them as a behaviour;
+  /// otherwise empty.
   Values arguments = {};
 };
 

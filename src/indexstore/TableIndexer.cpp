@@ -38,21 +38,21 @@ TableIndexer::TableIndexer(std::string name, const HxIndexStoreSchema::Declared&
   insert_ += " )";
 }
 
-void TableIndexer::beginAt(int64_t position, std::optional<int64_t> filledThru) {
-  position_ = position;
-  filledThru_ = filledThru;
+void TableIndexer::beginAt(int64_t writtenUntil, std::optional<int64_t> bulkLoadUntil) {
+  writtenUntil_ = writtenUntil;
+  bulkLoadUntil_ = bulkLoadUntil;
   discardPending();
 }
 
 void TableIndexer::mapPage(const Table& page, int64_t end) {
-  int64_t from = std::exchange(next_, filledThru_ ? std::min(end, *filledThru_) : end);
+  int64_t from = std::exchange(mappedUntil_, bulkLoadUntil_ ? std::min(end, *bulkLoadUntil_) : end);
   Stopwatch watch(seconds_);
   try {
     for (const Value& item : page.items()) {
       Table document = item.table();
       const Value& changeCounter = document["_changeCounter"];
       auto number = static_cast<int64_t>(changeCounter.number());
-      if (number < from || number >= next_) continue;
+      if (number < from || number >= mappedUntil_) continue;
       const Value& id = document["_id"].isTrue() ? document["_id"] : document["_docId"];
       emit_.document_ = {id, changeCounter};
       size_t firstRow = emit_.values_.size();
@@ -69,11 +69,11 @@ void TableIndexer::mapPage(const Table& page, int64_t end) {
 void TableIndexer::discardPending() {
   documents_.clear();
   emit_.values_.clear();
-  next_ = position_;
+  mappedUntil_ = writtenUntil_;
 }
 
 void TableIndexer::committed() {
-  position_ = next_;
+  writtenUntil_ = mappedUntil_;
   discardPending();
 }
 
@@ -82,8 +82,8 @@ TableIndexer::Change TableIndexer::write(LkDatabase& database) {
   {
     Stopwatch watch(seconds_);
     change = writeRows(database);
-    database.exec("UPDATE indexStatus SET needsUpdateFrom = ? WHERE indexTableName = ?", next_,
-                  name_);
+    database.exec("UPDATE indexStatus SET needsUpdateFrom = ? WHERE indexTableName = ?",
+                  mappedUntil_, name_);
   }
   countUpdate();
   if (change == Change::niceToHave) stats_.niceToHaveUpdatesIgnored++;
@@ -99,7 +99,7 @@ void TableIndexer::countUpdate() {
 
 TableIndexer::Change TableIndexer::writeRows(LkDatabase& database) {
   Change change = Change::none;
-  if (!filledThru_) {
+  if (!bulkLoadUntil_) {
     database.encodeResults(select_, [&](HxSQLiteStatement& stored) {
       for (const Document& document : documents_)
         change = std::max(change, writeDocument(database, stored, document));

@@ -18,8 +18,8 @@ constexpr double kLargestBatch = 5000;
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
-bool lacksOnlyIndexes(const TableWriter::Tables::value_type& entry) {
-  return entry.second.lacksOnlyIndexes();
+bool lacksOnlySqlIndexes(const TableWriter::Tables::value_type& entry) {
+  return entry.second.lacksOnlySqlIndexes();
 }
 
 }  // namespace
@@ -34,8 +34,9 @@ TableWriter::TableNames TableWriter::begin() {
   for (auto& [name, status] : database_->statusOfTables()) {
     TableIndexer& table = tables_.at(name);
     // A transaction that seemed to fail may have been written after all.
-    if (table.position() != 0 && table.position() != status.position) moved.push_back(name);
-    table.beginAt(status.position, status.filledThru);
+    if (table.writtenUntil() != 0 && table.writtenUntil() != status.writtenUntil)
+      moved.push_back(name);
+    table.beginAt(status.writtenUntil, status.bulkLoadUntil);
   }
   return moved;
 }
@@ -43,36 +44,36 @@ TableWriter::TableNames TableWriter::begin() {
 /// Tables that are nearly up to date take turns with those that are far behind. So the photo grid
 /// stays current while a new table is being filled.
 const TableIndexer* TableWriter::nextToServe() {
-  dropIndexesOfEmptyTables();
+  dropSqlIndexesOfEmptyTables();
   const TableIndexer* near = nullptr;
   const TableIndexer* farthest = nullptr;
   for (auto& [name, table] : tables_) {
     if (!table.needsDocuments()) continue;
-    int64_t next = table.nextToMap();
-    bool isNear = table.target() - next <= kNear;
-    if (isNear && (!near || next < near->nextToMap())) near = &table;
-    if (!farthest || next < farthest->nextToMap()) farthest = &table;
+    int64_t next = table.mappedUntil();
+    bool isNear = table.neededUntil() - next <= kNear;
+    if (isNear && (!near || next < near->mappedUntil())) near = &table;
+    if (!farthest || next < farthest->mappedUntil()) farthest = &table;
   }
   servedNear_ = near && !servedNear_;
   return servedNear_ ? near : farthest;
 }
 
 /// Creating the indexes of many rows at once is much faster than updating them with every row.
-void TableWriter::dropIndexesOfEmptyTables() {
+void TableWriter::dropSqlIndexesOfEmptyTables() {
   for (auto& [name, table] : tables_) {
-    bool isEmpty = table.nextToMap() <= 1 && table.isComplete();
-    if (!isEmpty || !table.needsDocuments() || table.target() <= kNear) continue;
+    bool isEmpty = table.mappedUntil() <= 1 && !table.isBulkLoading();
+    if (!isEmpty || !table.needsDocuments() || table.neededUntil() <= kNear) continue;
     database_->use([&](LkDatabase& database) {
-      database_->schema().dropIndexes(database, name, table.target());
+      database_->schema().dropSqlIndexes(database, name, table.neededUntil());
     });
-    table.fillWithoutIndexes(table.target());
+    table.beginBulkLoad(table.neededUntil());
   }
 }
 
 void TableWriter::mapPage(int64_t from, const Table& page) {
   auto end = static_cast<int64_t>(page["continueFrom"].number());
   for (auto& [name, table] : tables_) {
-    int64_t next = table.nextToMap();
+    int64_t next = table.mappedUntil();
     if (table.needsDocuments() && from <= next && next < end) table.mapPage(page, end);
   }
   pendingDocuments_ += page.length();
@@ -103,15 +104,18 @@ TableWriter::TableNames TableWriter::write() {
   return updated;
 }
 
-bool TableWriter::lacksIndexes() const { return std::ranges::any_of(tables_, lacksOnlyIndexes); }
+bool TableWriter::lacksSqlIndexes() const {
+  return std::ranges::any_of(tables_, lacksOnlySqlIndexes);
+}
 
-bool TableWriter::makeIndex() {
-  auto found = std::ranges::find_if(tables_, lacksOnlyIndexes);
+bool TableWriter::makeSqlIndex() {
+  auto found = std::ranges::find_if(tables_, lacksOnlySqlIndexes);
   if (found == tables_.end()) return false;
   auto& [name, table] = *found;
-  bool wasMissing = database_->use(
-      [&](LkDatabase& database) { return database_->schema().makeIndex(database, table.name()); });
-  if (!wasMissing) table.complete();
+  bool wasMissing = database_->use([&](LkDatabase& database) {
+    return database_->schema().makeSqlIndex(database, table.name());
+  });
+  if (!wasMissing) table.endBulkLoad();
   return !wasMissing;
 }
 
@@ -124,9 +128,9 @@ int64_t TableWriter::changesBehind() const {
   int64_t from = 0;
   int64_t thru = 0;
   for (auto& [name, table] : tables_) {
-    if (!table.fault().empty() || table.isCurrentAt(table.target())) continue;
-    from = thru == 0 ? table.position() : std::min(from, table.position());
-    thru = std::max(thru, table.target());
+    if (!table.fault().empty() || table.isUpToDateAt(table.neededUntil())) continue;
+    from = thru == 0 ? table.writtenUntil() : std::min(from, table.writtenUntil());
+    thru = std::max(thru, table.neededUntil());
   }
   return thru - from;
 }

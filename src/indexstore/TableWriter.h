@@ -21,7 +21,8 @@ class TableWriter {
   const Tables& tables() const noexcept { return tables_; }
 
   using TableNames = std::vector<std::string>;
-  /// Reads the position of each table. Returns the tables that have moved since it was last known.
+  /// Reads from the database how far each table is. Returns the tables for which that has changed
+  /// since it was last known.
   TableNames begin();
   /// Returns the table whose next documents have to be read; null if no table needs any.
   const TableIndexer* nextToServe();
@@ -34,10 +35,10 @@ class TableWriter {
   /// changes in `niceToHave` fields don't count.
   TableNames write();
   /// Whether any table has all its rows, but not yet its SQL indexes.
-  bool lacksIndexes() const;
+  bool lacksSqlIndexes() const;
   /// Creates one missing SQL index of a table that has all its rows. Returns true once the table
   /// has all of its indexes.
-  bool makeIndex();
+  bool makeSqlIndex();
   /// Drops all rows that aren't written yet.
   void discardPending();
 
@@ -45,7 +46,7 @@ class TableWriter {
   int64_t changesBehind() const;
 
  private:
-  void dropIndexesOfEmptyTables();
+  void dropSqlIndexesOfEmptyTables();
 
   const Ref<IndexDatabase> database_;
   Tables tables_;

@@ -39,7 +39,8 @@ const OriginalKind* originalKind(std::string_view renditionName) {
 /// preview.
 bool isOnService(const Table& photo, const OriginalKind* original) {
   if (original == &kLatestOriginal) return true;  // it came from there
-  return original ? AssetPicture::isOriginalSent(photo) : AssetPicture::kPreview.isSent(photo);
+  return original ? AssetPicture::isOriginalSent(photo)
+                  : AssetPicture::kPreview.isReplaceable(photo);
 }
 
 std::string victimsSql(bool purgesAll) {
@@ -308,7 +309,7 @@ Promise<void> HxZuPurgeAgent::moveToCachesP(std::string photoId, const OriginalK
                    kind == &kBaseOriginal ? "base" : "latest", photoId, *path);
     co_return;
   }
-  co_await moveOriginalP(documents_, *index_, photo, *kind, OriginalsPlace::caches);
+  co_await moveOriginalP(documents_, *index_, photo, *kind, OriginalsPlace::caches, claim);
 }
 
 Promise<void> HxZuPurgeAgent::removeStraysP() {

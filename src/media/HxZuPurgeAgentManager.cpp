@@ -26,7 +26,7 @@ using Agents = AgentSlots<HxZuPurgeAgent>;
 
 struct Manager final : ModuleState {
   static Manager& current() { return Universe::current().state<Manager>(); }
-  void letGo() override {
+  void releaseObjects() override {
     isPurging.clear();
     queue.clear();
   }

@@ -68,8 +68,8 @@ class HxZuRenditionServer final : public Closeable {
     return encodedRenditionP(photoId, AssetPicture::kPreview, asStored);
   }
   /// Downloads the renditions that this device doesn't have. Call this before the photo is copied,
-  /// because the copy gets its renditions from this device alone. Fails if there is no thumbnail:
-  /// the copy would never be visible.
+  /// because the copy gets its renditions from this device. Fails if there is no thumbnail: the
+  /// copy wouldn't be visible at first.
   Promise<void> prepareForCopyP(const std::string& photoId) {
     return files_->prepareForCopyP(photoId);
   }

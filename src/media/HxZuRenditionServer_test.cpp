@@ -1,5 +1,6 @@
 #include "media/HxZuRenditionServer.h"
 
+#include "catalog/ZuCatCopying.h"
 #include "media/MediaFixture.h"
 #include "runtime/cache/LkDataCache.h"
 #include "util/LkData.h"
@@ -259,6 +260,36 @@ TEST_F(HxZuRenditionServerTest, ACopyLooksLikeTheLatestEdit) {
   EXPECT_EQ(fieldOf(photo, "_localOnly", "preview", "md5"), "edited preview");
   EXPECT_EQ(fieldOf(photo, "_localOnly", "thumbnail", "md5"), "edited thumbnail");
   EXPECT_EQ(requests.size(), 3);
+}
+
+TEST_F(HxZuRenditionServerTest, ACopyNeverHasAnEarlierLook) {
+  const std::string photo = addRemotePhoto();
+  dataOf(server().prepareForCopyP(photo));
+  const std::string path = library().originalsFolderDocuments() + "/own.jpg";
+  EXPECT_TRUE(LkFileUtils::replaceFile(path, jpeg(2000, 1500)).isData());
+  write("asset", photo, {{"_localOnly", Table{{"originalFilePath", path}}}});
+
+  // Somebody turns the photo. Of its new renditions, only the thumbnails can be downloaded.
+  Table links;
+  for (auto [relation, name] : {std::pair("/rels/rendition_type/144h", '1'),
+                                {"/rels/rendition_type/thumbnail2x", '2'},
+                                {"/rels/rendition_type/1024", '3'}}) {
+    const std::string file =
+        "/revisions/" + std::string(32, 'b') + "/renditions/" + std::string(32, name);
+    if (name != '3') files[file] = jpeg(108, 144);
+    links.set(relation, Table{{"href", "https://photos.example" + file}});
+  }
+  dataOf(
+      library().docStore().setServerValueP("asset", photo,
+                                           {{"captureDate", "2012-05-02T08:07:06"},
+                                            {"importSource", Table{{"contentType", "image/jpeg"}}},
+                                            {"develop", Table{{"userOrientation", 6}}},
+                                            {"_serverProvidedMetadata", Table{{"links", links}}}}));
+  dataOf(server().prepareForCopyP(photo));
+  const std::string copy = dataOf(ZuCatCopying::copyPhotoP(library(), photo)).toText();
+  const Picture preview = server().previewB(copy, {.isSingle = true});
+  EXPECT_EQ(shownAfter(preview, 20), "picture 768 × 1024");
+  preview->close();
 }
 
 TEST_F(HxZuRenditionServerTest, ALibraryMayBeLeftAndEnteredAgainWhileAPictureComes) {

@@ -13,7 +13,7 @@ namespace talvo {
 namespace {
 
 std::string pathFor(const std::string& name) {
-  const std::string& library = Universe::current().process().use<PhotoLibrary>().folder;
+  const std::string& library = Universe::current().process().platform<PhotoLibrary>().folder;
   return LkPathUtils::checkedChild(library, name).valuesOrThrow()[0].toText();
 }
 

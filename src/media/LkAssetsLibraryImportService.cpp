@@ -25,7 +25,9 @@ std::string_view pathIn(std::string_view url) {
   return url.substr(kScheme.size(), isTime ? end - kScheme.size() : url.npos);
 }
 
-const std::string& folder() { return Universe::current().process().use<PhotoLibrary>().folder; }
+const std::string& folder() {
+  return Universe::current().process().platform<PhotoLibrary>().folder;
+}
 
 /// Returns the path of the asset's file, or an error if the URL leads out of the library.
 Outcome fileOf(std::string_view url) {

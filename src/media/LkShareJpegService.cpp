@@ -39,7 +39,7 @@ Outcome mail(const DataBlob& jpeg, const std::string& title) {
   Outcome file = LkFileUtils::saveToUniquelyNamedFile(
       jpeg.view(), LkPathUtils::child(folder[0].text(), "photo.jpg"));
   if (!file.isData()) return file;
-  if (Universe::current().process().use<Mail>().compose(title, file[0].toText()))
+  if (Universe::current().process().platform<Mail>().compose(title, file[0].toText()))
     return Outcome::data(true);
   return Outcome::error("There is no program for mail");
 }

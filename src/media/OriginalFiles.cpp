@@ -14,7 +14,8 @@ std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind
 }
 
 Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,
-                            const Table& photo, const OriginalKind& kind, OriginalsPlace place) {
+                            const Table& photo, const OriginalKind& kind, OriginalsPlace place,
+                            const std::shared_ptr<void>& claim) {
   auto writeP = [=, id = std::string(Document::idOf(photo))](const Table& overlay) {
     return documents->applyOverlayToDocumentP(
         {{"docType", Document::kAsset}, {"docId", id}, {"overlay", overlay}});
@@ -26,7 +27,7 @@ Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& i
     kind.record.all.remove(overlay);
     return writeP(overlay);
   }
-  auto noteP = [writeP, &kind, place](const std::string& newPath) {
+  auto noteP = [writeP, &kind, place, claim](const std::string& newPath) {
     Table overlay;
     kind.path.set(overlay, newPath);
     kind.record.isInCacheFolder.set(overlay, place == OriginalsPlace::caches);

@@ -27,9 +27,11 @@ std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind
 
 /// Moves an original to the documents folder, where it stays, or to the caches folder, where it may
 /// be purged, and records the new path in the photo's document. If the file no longer exists,
-/// removes its path from the document. `photo` has to be the current document.
+/// removes its path from the document. `photo` has to be the current document. A `claim` on the
+/// file (FileLocks.h) is held until the move has ended, even if the promise is dropped.
 enum class OriginalsPlace : uint8_t { documents, caches };
 Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,
-                            const Table& photo, const OriginalKind& kind, OriginalsPlace place);
+                            const Table& photo, const OriginalKind& kind, OriginalsPlace place,
+                            const std::shared_ptr<void>& claim = nullptr);
 
 }  // namespace talvo

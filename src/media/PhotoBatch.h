@@ -79,7 +79,7 @@ struct CurrentBatch final : ModuleState {
   static void pause() { callCurrent(&PhotoBatch::pause); }
   static void resume() { callCurrent(&PhotoBatch::resume); }
 
-  void letGo() override {
+  void releaseObjects() override {
     if (auto open = std::exchange(batch, nullptr)) open->close();
     client = nullptr;
   }

@@ -58,7 +58,7 @@ RenditionFiles::RenditionFiles(Catalog& catalog, std::shared_ptr<RenditionTiming
 
 HxWorkerThread& RenditionFiles::decoder() {
   struct State final : ModuleState {
-    void letGo() override { worker = nullptr; }
+    void releaseObjects() override { worker = nullptr; }
     Ref<HxWorkerThread> worker = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
   };
   return *Universe::current().state<State>().worker;
@@ -68,7 +68,8 @@ HxWorkerThread& RenditionFiles::decoder() {
 
 std::optional<std::string> RenditionFiles::urlToDownload(const Table& photo,
                                                          const AssetPicture& rendition) {
-  if (!rendition.isOnService(photo) || rendition.isToBeSent(photo)) return std::nullopt;
+  if (!rendition.isOnService(photo) || rendition.state(photo) == AssetPicture::State::toBeSent)
+    return std::nullopt;
   const std::string_view url = *rendition.link.href.in(photo);
   const auto& has = rendition.fields;
   const auto revision = has.revId.in(photo), id = has.renditionId.in(photo);
@@ -189,7 +190,7 @@ Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPi
   const Outcome read = co_await settled(ZuCatPhotoInfo::photoInfoP(*catalog_, photoId));
   if (!read.isData() || catalog_->hasBeenOrWillBeClosed()) co_return jpeg;
   const Table photo = read[0].table();
-  if (!rendition->isToBeSent(photo))
+  if (rendition->state(photo) != AssetPicture::State::toBeSent)
     (void)co_await settled(
         applyIfUnchangedP(photoId, *rendition, Value(rendition->fields.md5.in(photo)), overlay));
   co_return jpeg;
@@ -207,7 +208,7 @@ Running<void> RenditionFiles::replaceMissingP(std::string photoId, const AssetPi
   // If this rendition hasn't been uploaded, the service may only have one from before the last
   // edit.
   if (const auto original = existingFileOf(photo, kBaseOriginal);
-      original && !rendition->isSent(photo)) {
+      original && !rendition->isReplaceable(photo)) {
     if (!beingRemade_.insert(photoId).second) co_return;
     const Outcome remade = co_await settled(MissingPictures::createP(
         Ref(&catalog_->docStore()), photoId, photo, *original, ZuEpoch::currentEpoch(*catalog_)));

@@ -64,6 +64,9 @@ Promise<Table> recordPathP(Download download, Table overlay) {
        {"docId", download.photoId},
        {"overlay", overlay},
        {"onlyWhile", Table{{"field", path.path()}, {"value", path.in(download.photo)}}}});
+  // If the catalog has closed meanwhile, the file has to stay, since the document may have its
+  // path.
+  if (download.catalog->hasBeenOrWillBeClosed()) co_return overlay;
   co_return ZuCatPhotoInfo::photoInfoP(*download.catalog, download.photoId);
 }
 
@@ -76,6 +79,10 @@ Running<Value> storeOriginalP(Download download, Ref<DataBlob> bytes) {
   const std::string path =
       co_await AppFolders::writeP(index, AppFolders::freePathP(index, desiredPath),
                                   [&](const auto& free) { return PhotoFiles::save(*bytes, free); });
+  if (catalog->hasBeenOrWillBeClosed()) {
+    (void)LkFileUtils::remove(path);
+    co_return Outcome::error("The library has closed");
+  }
   if (auto created = fileCreationDate.in(photo))
     (void)LkFileUtils::setFileAttributesAtPath(path, {.fileCreationDate = std::string(*created)});
   (void)LkFileUtils::setDoNotBackUpFlag(path);

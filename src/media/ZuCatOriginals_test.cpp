@@ -113,5 +113,31 @@ TEST_F(ZuCatOriginalsTest, AFullDiskLeavesNothingBehind) {
   EXPECT_EQ(contentsOf(pathOf(photo)).size(), 1 << 20);
 }
 
+TEST_F(ZuCatOriginalsTest, LibrariesMayCloseWhileAnOriginalIsStored) {
+  size_t stored = 0;
+  for (int steps = 0; steps < 30; steps++) {
+    const std::string photo = addPhoto("2012-05-02T08:07:06");
+    link(photo, "/rels/master", "/original", "bytes");
+    world.runFor(1);
+    requests.clear();
+    ZuCatOriginals::originalDataPathP(library(), photo).pathP->runUntilDone();
+    ASSERT_TRUE(world.runUntil([&] { return !requests.empty(); }));
+    int left = steps;
+    world.runUntil([&] { return left-- == 0; });
+    catalog->close();
+    world.runFor(5);
+    catalog = make<ZuCatalogService>(catalogId, user);
+    const std::string path = fieldOf(photo, "_localOnly", "originalFilePath");
+    if (path != "nil") {
+      stored++;
+      EXPECT_EQ(contentsOf(path), "bytes") << steps;
+    }
+    EXPECT_EQ(filesIn(library().originalsFolderCaches()).size(), stored) << steps;
+  }
+  EXPECT_GT(stored, 0);
+  EXPECT_LT(stored, 30);
+  EXPECT_THAT(device.printed(), testing::Not(testing::Contains(testing::HasSubstr("Error in"))));
+}
+
 }  // namespace
 }  // namespace talvo

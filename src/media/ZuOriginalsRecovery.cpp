@@ -26,7 +26,7 @@ constexpr double kIndexLifetime = 5;  // seconds
 /// An index of the device's photo library. Its keys are the times when the assets were taken, their
 /// names, and the ids in their URLs. Several searches in a row share one index.
 struct LibraryIndex final : ModuleState {
-  void letGo() override { listing = nullptr; }
+  void releaseObjects() override { listing = nullptr; }
   /// Lists of assets by these keys. If some assets couldn't be read, the second value says why.
   Promise<Table, std::optional<std::string>> listing;
   HxTimer::Alarm expiry;

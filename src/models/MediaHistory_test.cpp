@@ -69,7 +69,7 @@ struct MediaHistory : AppFixture {
     const std::string bytes =
         isFilm ? film + std::string("\0\0\0\x10", 4) + "free" + number : pngOf(1000 + acts);
     const std::string path =
-        LkPathUtils::child(Universe::current().process().use<PhotoLibrary>().folder, name);
+        LkPathUtils::child(Universe::current().process().platform<PhotoLibrary>().folder, name);
     if (!LkFileUtils::replaceFile(path, bytes).isData()) return;
     // The photo library distinguishes pictures with the same name by this date.
     (void)LkFileUtils::setFileAttributesAtPath(
@@ -97,7 +97,7 @@ struct MediaHistory : AppFixture {
     if (laptop.device.process->disk().faults.room != sim::Disk::kEndless) return;
     const auto known = laptop.device.column("SELECT sha256 FROM importSource");
     laptop.device.in([&] {
-      LkDirectoryEnumerator files(Universe::current().process().use<PhotoLibrary>().folder);
+      LkDirectoryEnumerator files(Universe::current().process().platform<PhotoLibrary>().folder);
       while (auto path = files.nextFile()) {
         const std::string digest = HxDigest::digestFile(*path, "SHA256").hex;
         if (std::ranges::find(known, digest) == known.end()) continue;
@@ -210,7 +210,7 @@ struct MediaHistory : AppFixture {
          laptop.device.column("SELECT sha256 || ' ' || docId FROM importSource"))
       known[row.substr(0, 64)] = row.substr(65);
     laptop.device.in([&] {
-      LkDirectoryEnumerator files(Universe::current().process().use<PhotoLibrary>().folder);
+      LkDirectoryEnumerator files(Universe::current().process().platform<PhotoLibrary>().folder);
       while (auto path = files.nextFile())
         EXPECT_TRUE(known.contains(HxDigest::digestFile(*path, "SHA256").hex))
             << *path << " wasn't taken in";

@@ -27,7 +27,7 @@ class Epochs {
 
 struct State final : ModuleState {
   static State& current() { return Universe::current().state<State>(); }
-  void letGo() override { primary.reset(), scrollingStopped.reset(); }
+  void releaseObjects() override { primary.reset(), scrollingStopped.reset(); }
   std::optional<Epochs> primary = Epochs();
   std::optional<Epochs> scrollingStopped = Epochs();
 };

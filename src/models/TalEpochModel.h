@@ -1,8 +1,8 @@
 #pragma once
 
-// Delays work for the grid until there is a good moment. Work that can wait takes the current
-// epoch, a behaviour that is false until then. The host sees in the model's value that work is
-// waiting, and signals the good moment with an event.
+// Delays work for the grid until there is a good moment. All work that is waiting for the same
+// moment shares an *epoch*: a behaviour that is false until the moment comes, and then true. The
+// host sees in the model's value that work is waiting, and signals the good moment with an event.
 
 #include "bridge/HxModel.h"
 

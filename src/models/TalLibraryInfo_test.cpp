@@ -14,7 +14,7 @@ struct TalLibraryInfoTest : ModelsFixture {};
 
 /// Makes its thread release its objects only in the second round.
 struct Late final : ModuleState {
-  void letGo() override {
+  void releaseObjects() override {
     if (std::exchange(isSecond, true)) kept = nullptr;
   }
   Ref<HxModel> kept = make<HxModel>(LkReactive::constantB({1}));

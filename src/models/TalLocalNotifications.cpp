@@ -16,7 +16,7 @@ using Library = Ref<ZuCatalogService>;
 /// The thread's reminder, which all models share.
 class Reminder final : public ModuleState {
  public:
-  void letGo() override {
+  void releaseObjects() override {
     if (auto watched = std::exchange(preference_, nullptr)) watched->close();
     computing_.clear();
     shown_.reset();

@@ -29,7 +29,7 @@ struct State final : ModuleState {
     // If the service's address changes, its identity service may be another one, too.
     service = LkPrefs::prefB("zuServerOverrideUrl")->onDataB([this](Value) { authUrl = nullptr; });
   }
-  void letGo() override {
+  void releaseObjects() override {
     service = userWatch = nullptr;
     authUrl = nullptr;
     process = nullptr;

@@ -100,7 +100,7 @@ std::string pageAt(const char* site, const std::string& path) {
   return (base.isText() ? base.toText() : "https://" + std::string(site) + ".example") + path;
 }
 std::string language() {
-  return Universe::current().process().use<HxLocalizationUtils>().getLanguageCode();
+  return Universe::current().process().platform<HxLocalizationUtils>().getLanguageCode();
 }
 
 Table helpSection() {

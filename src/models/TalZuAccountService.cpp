@@ -49,7 +49,7 @@ struct State final : ModuleState {
     TalvoErrors::removeAll();
     if (!LkUndoManager::isTransactionActive()) LkUndoManager::clearStack();
   }
-  void letGo() override { users = pushToken = reload = skippedFiles = nullptr; }
+  void releaseObjects() override { users = pushToken = reload = skippedFiles = nullptr; }
   // Each of these follows the current user.
   AnyBehavior users;
   AnyBehavior pushToken;

@@ -15,7 +15,7 @@ namespace {
 using HxZString::fromZString;
 
 struct Client final : ModuleState {
-  void letGo() override {
+  void releaseObjects() override {
     if (auto open = std::exchange(worker, nullptr)) open->close();
   }
   Ref<HxWorkerThread> worker = make<HxWorkerThread>(ImportMessages::kWorker);

@@ -37,7 +37,7 @@ class Client final : public ModuleState {
     return queue == newestFirst ? lifo : queue == high ? pair.high : queue == low ? pair.low : fifo;
   }
 
-  void letGo() override {
+  void releaseObjects() override {
     worker = nullptr;
     uploads = fifo = lifo = nullptr;
     pair = {};

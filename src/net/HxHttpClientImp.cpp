@@ -79,7 +79,7 @@ SharedBytes bodyOf(const Value& data, const HttpOptions& options) {
   if (data.isAbsent()) return {};
   const uint64_t start = std::max<uint64_t>(options.offset.value_or(1), 1) - 1;
   if (options.dataFormat == HttpOptions::DataFormat::filePath) {
-    auto& files = Universe::current().process().use<Files>();
+    auto& files = Universe::current().process().platform<Files>();
     const std::string path(data.text());
     auto file = files.openToRead(path);
     auto attributes = files.attributes(path);
@@ -107,7 +107,7 @@ struct TransportEvent {
 
 struct Worker final : ModuleState {
   explicit Worker(Universe& universe)
-      : transport(universe.process().use<Transport>()), inbox("HxHttpClientImp", dispatch) {
+      : transport(universe.process().platform<Transport>()), inbox("HxHttpClientImp", dispatch) {
     HxDiagnosticLog::addLogSectionFunc([this, name = universe.name()] {
       return LogSection{.name = "HTTP Client Imp: " + name,
                         .id = "HxHttpClientImp",
@@ -119,7 +119,7 @@ struct Worker final : ModuleState {
   }
   static Worker& current() { return Universe::current().state<Worker>(); }
   static void dispatch(TransportEvent event);
-  void letGo() override { sherpas.clear(); }
+  void releaseObjects() override { sherpas.clear(); }
 
   Transport& transport;
   Inbox<TransportEvent> inbox;

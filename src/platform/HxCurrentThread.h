@@ -15,7 +15,7 @@ inline const std::string& DEBUG_getThreadName() { return Universe::current().nam
 inline size_t DEBUG_getPeakMemory() { return Universe::current().peakBytesInUse(); }
 
 inline void setThreadPriority(Threads::Priority priority) {
-  Universe::current().process().use<Threads>().setPriority(priority);
+  Universe::current().process().platform<Threads>().setPriority(priority);
 }
 
 /// Releases everything that is only cached, at the thread's next idle step.

@@ -21,7 +21,7 @@ std::string firstOf(const HxPlatformInfo& info, std::initializer_list<Name> name
 }  // namespace
 
 const HxPlatformInfo& HxPlatformInfo::current() {
-  return Universe::current().process().use<HxPlatformInfo>();
+  return Universe::current().process().platform<HxPlatformInfo>();
 }
 
 std::string HxPlatformInfo::getOS() const {

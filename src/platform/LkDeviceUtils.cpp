@@ -5,7 +5,7 @@
 namespace talvo {
 
 const LkDeviceUtils& LkDeviceUtils::current() {
-  return Universe::current().process().use<LkDeviceUtils>();
+  return Universe::current().process().platform<LkDeviceUtils>();
 }
 
 }  // namespace talvo

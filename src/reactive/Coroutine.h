@@ -24,9 +24,10 @@
 // dropped, the function's variables are destroyed, and nothing more of it runs. A function that
 // changes something returns a `Running<T>` instead, which continues even if nobody keeps it.
 //
-// The parameters must live as long as the function runs. Objects (also the one whose method it is)
-// are kept alive. All other parameters must be values, or pointers to constants. Therefore a lambda
-// can't be a coroutine, but it can call one.
+// A parameter can't be a reference to a value: the caller's variable may be gone when the function
+// continues. So parameters are values, pointers to constants, or references to objects, which are
+// kept alive like the object whose method it is. A lambda can't be a coroutine, since its captures
+// may be gone too, but it can call one.
 //
 // Easily overlooked:
 // - Promises are lazy. Two promises that are created first and awaited afterwards run one after the

@@ -26,7 +26,7 @@ struct Batch {
 };
 
 struct State final : ModuleState {
-  void letGo() override { later.promise = asap.promise = nullptr; }
+  void releaseObjects() override { later.promise = asap.promise = nullptr; }
   Batch later;
   Batch asap;
 };

@@ -15,12 +15,12 @@ class KeptTable final : public GraphNode {
  public:
   explicit KeptTable(const Value& table) : table_(table.identity()) { mayBeHeldElsewhere(); }
   std::string_view className() const noexcept override { return "KeptTable"; }
-  using GraphNode::handleOwner;
+  using GraphNode::handleHolder;
   void forget() noexcept { table_ = nullptr; }
 
  private:
   bool isHeldElsewhere() const noexcept override {
-    if (!table_ || table_->references() == NodeGraph::countOwners(*this)) return false;
+    if (!table_ || table_->references() == NodeGraph::countHolders(*this)) return false;
     NodeGraph::current().checkAgainLater(const_cast<KeptTable&>(*this));
     return true;
   }
@@ -31,31 +31,31 @@ struct KeptTables final : ModuleState {
   std::unordered_map<const Counted*, KeptTable*> known;
 };
 
-/// Makes the value's nodes belong to the owner. Does nothing if the value is no node and contains
+/// Makes the holder keep the value's nodes alive. Does nothing if the value is no node and contains
 /// none.
-void own(const Value& value, const HandleOwner& owner) {
+void hold(const Value& value, const HandleHolder& holder) {
   if (!Table::isOrHoldsNode(value)) return;
-  if (auto* node = value.as<GraphNode>()) return NodeGraph::convertToOwned(*node, owner);
+  if (auto* node = value.as<GraphNode>()) return NodeGraph::convertToHeld(*node, holder);
   KeptTable*& table = Universe::current().state<KeptTables>().known[value.identity()];
   if (!table) {
     table = make<KeptTable>(value).get();  // the graph destroys it
-    for (auto [key, element] : value.table()) own(element, table->handleOwner());
+    for (auto [key, element] : value.table()) hold(element, table->handleHolder());
   }
-  NodeGraph::addOwner(*table, owner);
+  NodeGraph::addHolder(*table, holder);
 }
 
-void disown(const Value& value, const HandleOwner& owner) noexcept {
+void release(const Value& value, const HandleHolder& holder) noexcept {
   if (!Table::isOrHoldsNode(value)) return;
-  if (auto* node = value.as<GraphNode>()) return NodeGraph::convertToCounted(*node, owner);
+  if (auto* node = value.as<GraphNode>()) return NodeGraph::convertToCounted(*node, holder);
   auto& known = Universe::current().state<KeptTables>().known;
   auto found = known.find(value.identity());
   KeptTable& table = *found->second;
-  if (NodeGraph::countOwners(table) == 1) {
+  if (NodeGraph::countHolders(table) == 1) {
     known.erase(found);
     table.forget();
-    for (auto [key, element] : value.table()) disown(element, table.handleOwner());
+    for (auto [key, element] : value.table()) release(element, table.handleHolder());
   }
-  NodeGraph::removeOwner(table, owner);
+  NodeGraph::removeHolder(table, holder);
 }
 
 }  // namespace
@@ -67,16 +67,16 @@ Packed KeptValue::copy() const {
   return values.size() == 1 ? value_ : Packed(values);
 }
 
-void KeptValue::ownNodes() {
+void KeptValue::holdNodes() {
   holdsNodes_ = std::ranges::any_of(value_.values(), Table::isOrHoldsNode);
   if (!holdsNodes_) return;
   value_ = copy();
-  for (const Value& value : value_.values()) own(value, owner_);
+  for (const Value& value : value_.values()) hold(value, holder_);
 }
 
-void KeptValue::disownNodes() noexcept {
+void KeptValue::releaseNodes() noexcept {
   holdsNodes_ = false;
-  for (const Value& value : value_.values()) disown(value, owner_);
+  for (const Value& value : value_.values()) release(value, holder_);
 }
 
 }  // namespace talvo

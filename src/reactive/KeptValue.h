@@ -1,8 +1,8 @@
 #pragma once
 
 // Stores a value in a node. If the value is or contains other nodes (a behaviour's value is often
-// another behaviour, or a table of them), these belong to the node that stores the value, like the
-// handles in its callables (see HandleOwner.h).
+// another behaviour, or a table of them), the node that stores the value is their holder, like that
+// of the handles in its callables (see HandleHolder.h).
 
 #include "reactive/LkRPackedValues.h"
 #include "reactive/NodeGraph.h"
@@ -11,7 +11,7 @@ namespace talvo {
 
 class KeptValue {
  public:
-  KeptValue(const HandleOwner& owner, Packed value) : owner_(owner) { set(std::move(value)); }
+  KeptValue(const HandleHolder& holder, Packed value) : holder_(holder) { set(std::move(value)); }
   ~KeptValue() { clear(); }
   KeptValue(const KeptValue&) = delete;
   KeptValue& operator=(const KeptValue&) = delete;
@@ -21,21 +21,21 @@ class KeptValue {
   /// Returns a copy of the value that can be given to other code.
   Packed get() const { return holdsNodes_ ? copy() : value_; }
   void set(Packed value) {
-    if (holdsNodes_) disownNodes();
+    if (holdsNodes_) releaseNodes();
     value_ = std::move(value);
-    if (value_.mayHoldNodes()) ownNodes();
+    if (value_.mayHoldNodes()) holdNodes();
   }
   void clear() noexcept {
-    if (holdsNodes_) disownNodes();
+    if (holdsNodes_) releaseNodes();
     value_ = {};
   }
 
  private:
   Packed copy() const;
-  void ownNodes();
-  void disownNodes() noexcept;
+  void holdNodes();
+  void releaseNodes() noexcept;
 
-  const HandleOwner& owner_;
+  const HandleHolder& holder_;
   Packed value_;
   bool holdsNodes_ = false;
 };

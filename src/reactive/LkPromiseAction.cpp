@@ -14,7 +14,7 @@ Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner) {
     throw Error("addCloseTarget: source for close has already been closed");
   if (state_ == State::done) return self();
   hasOwner_ = true;
-  handleOwner_.setOwner(owner);
+  handleHolder_.belongTo(owner);
   keepIn(owner, true);
   return own();
 }

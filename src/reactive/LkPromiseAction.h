@@ -11,7 +11,7 @@
 // If an action without an owner is dropped, its callback never runs. If the promise has already
 // resolved, the callback runs immediately, and no owner is needed.
 
-#include "reactive/HandleOwner.h"
+#include "reactive/HandleHolder.h"
 #include "reactive/LkPromise.h"
 
 namespace talvo {
@@ -59,8 +59,8 @@ class LkPromiseAction : public PromiseTarget {
   bool isWaiting() const noexcept { return state_ == State::waiting; }
 
  protected:
-  /// Owns the node handles that the callback has captured.
-  HandleOwner handleOwner_;
+  /// Holds the node handles that the callback has captured.
+  HandleHolder handleHolder_;
   void onClose() override;
   void unreferenced() noexcept override;
 
@@ -105,7 +105,7 @@ namespace detail {
 template <class F>
 class CallbackAction final : public LkPromiseAction {
  public:
-  explicit CallbackAction(F callback) { callback_.emplace(handleOwner_, std::move(callback)); }
+  explicit CallbackAction(F callback) { callback_.emplace(handleHolder_, std::move(callback)); }
 
  private:
   void run(const Outcome& outcome) override {
@@ -118,7 +118,7 @@ class CallbackAction final : public LkPromiseAction {
   std::string describeCallback() const override {
     return HxDebugTraceback::describeFunction(typeid(F));
   }
-  std::optional<OwnedCallable<F>> callback_;
+  std::optional<HeldCallable<F>> callback_;
 };
 
 }  // namespace detail

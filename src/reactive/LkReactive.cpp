@@ -54,7 +54,7 @@ void Node::setDebugHook(std::string name, std::function<void(std::string_view li
 // Behaviours.
 
 BehaviorNode::BehaviorNode(Packed initial, NodeFunction function, bool isSink)
-    : Node(std::move(function), isSink), current_(handleOwner(), std::move(initial)) {
+    : Node(std::move(function), isSink), current_(handleHolder(), std::move(initial)) {
   closesWhenDone_ = false;
 }
 

@@ -26,7 +26,7 @@
 // (onDataE, onErrorE, onDoneE or onDataB) lives as long as its source. Every other node lives while
 // something refers to it or to a node derived from it. After that it is destroyed without being
 // closed. A callback may capture nodes, even its own: nodes that only refer to one another are
-// destroyed too (see HandleOwner.h).
+// destroyed too (see HandleHolder.h).
 //
 // Closing a node ends it, and with it all nodes that depend on nothing else. It doesn't close the
 // node's inputs, unless the operator's name begins with `closing`. An event closes itself when it

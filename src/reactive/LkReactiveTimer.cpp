@@ -75,7 +75,7 @@ class TimerNode final : public Node {
 /// it sends only the last, when the period ends.
 class CalmNode final : public Node {
  public:
-  CalmNode(Delay delay, bool startsQuiet) : delay_(delay), held_(handleOwner(), {}) {
+  CalmNode(Delay delay, bool startsQuiet) : delay_(delay), held_(handleHolder(), {}) {
     if (startsQuiet) beQuiet();
   }
   std::string_view className() const noexcept override { return "calmE"; }
@@ -138,7 +138,7 @@ class CalmNode final : public Node {
 
 /// The behaviour that all callers of `laterB` share until the next batch.
 struct Later final : ModuleState {
-  void letGo() override { behavior = nullptr; }
+  void releaseObjects() override { behavior = nullptr; }
   Behavior<bool> behavior;
 };
 

@@ -17,8 +17,8 @@ namespace {
 /// The behaviours and plain values that an operator combines.
 class Inputs {
  public:
-  Inputs(HandleOwner& owner, const Values& inputs) : plain_(owner, plainOnes(inputs)) {
-    HandleOwner::Scope scope(owner);
+  Inputs(HandleHolder& holder, const Values& inputs) : plain_(holder, plainOnes(inputs)) {
+    HandleHolder::Scope scope(holder);
     behaviors_.reserve(inputs.size());
     for (const Value& input : inputs) behaviors_.emplace_back(input.as<BehaviorNode>());
   }
@@ -71,7 +71,7 @@ class Inputs {
 class CombiningNode : public BehaviorNode {
  public:
   CombiningNode(const Values& inputs, NodeFunction function = {})
-      : BehaviorNode({}, std::move(function)), inputs_(handleOwner(), inputs) {}
+      : BehaviorNode({}, std::move(function)), inputs_(handleHolder(), inputs) {}
   std::vector<Node*> inputs() const { return inputs_.nodes(); }
 
  protected:

@@ -7,7 +7,7 @@ namespace talvo {
 /// Closes a relay's input when its last relay with `autoClose` has closed.
 class AutoClose {
  public:
-  explicit AutoClose(HandleOwner& owner) : input_(owner) {}
+  explicit AutoClose(HandleHolder& holder) : input_(holder) {}
   ~AutoClose() { leave(); }
   void join(Node* input) {
     input_ = Event(input);
@@ -35,7 +35,7 @@ class RelayNode final : public Base {
  public:
   template <class... T>
   RelayNode(Node* autoClosed, T&&... initial)
-      : Base(std::forward<T>(initial)...), autoClose_(this->handleOwner()) {
+      : Base(std::forward<T>(initial)...), autoClose_(this->handleHolder()) {
     if (autoClosed) autoClose_.join(autoClosed);
   }
   std::string_view className() const noexcept override {

@@ -12,7 +12,7 @@ namespace {
 
 class ConstantEventNode final : public Node {
  public:
-  explicit ConstantEventNode(Packed value) : value_(handleOwner(), std::move(value)) {}
+  explicit ConstantEventNode(Packed value) : value_(handleHolder(), std::move(value)) {}
   std::string_view className() const noexcept override { return "constantE"; }
 
  private:
@@ -56,7 +56,7 @@ class AccumulateNode final : public Base {
  public:
   template <class... T>
   explicit AccumulateNode(Value state, T&&... arguments)
-      : Base(std::forward<T>(arguments)...), state_(this->handleOwner(), std::move(state)) {}
+      : Base(std::forward<T>(arguments)...), state_(this->handleHolder(), std::move(state)) {}
   std::string_view className() const noexcept override {
     return kIsEvent<Base> ? "accumulateE" : "accumulateB";
   }

@@ -28,8 +28,8 @@ class SwitchNode final : public Base {
       : Base(std::forward<T>(initial)...),
         outer_(outer),
         follows_(follows),
-        inner_(this->handleOwner()),
-        chosen_(this->handleOwner()) {}
+        inner_(this->handleHolder()),
+        chosen_(this->handleHolder()) {}
   std::string_view className() const noexcept override {
     return kIsEvent<Base> ? "mapSwitchE" : "mapSwitchB";
   }

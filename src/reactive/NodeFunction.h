@@ -20,7 +20,7 @@
 #include "core/HxDebugTraceback.h"
 #include "core/Outcome.h"
 #include "core/Pool.h"
-#include "reactive/HandleOwner.h"
+#include "reactive/HandleHolder.h"
 #include "reactive/LkRPackedValues.h"
 
 namespace talvo {
@@ -81,9 +81,9 @@ class NodeFunction {
     body_->replaceMisfit = replace;
     return std::move(*this);
   }
-  /// Makes the node own the function. The handles that the function has captured then belong to the
-  /// node (see HandleOwner.h).
-  void belongTo(const GraphNode& node) noexcept { body_->handleOwner.node_ = &node; }
+  /// Makes the function part of the node. The handles that the function has captured then only
+  /// count while the node is alive (see HandleHolder.h).
+  void belongTo(const GraphNode& node) noexcept { body_->holder.node_ = &node; }
 
  private:
   struct BodyBase {
@@ -97,7 +97,7 @@ class NodeFunction {
 
     const char* operation = "";
     Packed (*replaceMisfit)(Packed) = nullptr;
-    HandleOwner handleOwner;
+    HandleHolder holder;
 #ifndef NDEBUG
     const Traceback given = HxDebugTraceback::traceback();
 #endif
@@ -105,7 +105,7 @@ class NodeFunction {
 
   template <class F>
   struct Body final : BodyBase {
-    explicit Body(F&& callable) : function(this->handleOwner, std::move(callable)) {}
+    explicit Body(F&& callable) : function(this->holder, std::move(callable)) {}
 
     Reaction call(Args values) override {
       if (!fits<F>(values)) return reactToMisfit(values);
@@ -129,7 +129,7 @@ class NodeFunction {
       }(std::type_identity<ParametersOf<F>>());
     }
 
-    OwnedCallable<F> function;
+    HeldCallable<F> function;
   };
 
   std::unique_ptr<BodyBase> body_;
@@ -140,10 +140,11 @@ class NodeFunction {
 class StatusFunction : public NodeFunction {
  public:
   template <Callback F>
-  requires(!std::invocable<F&, const Outcome&>) StatusFunction(F callable)
-      : NodeFunction(std::move(callable)) {}
+    requires(!std::invocable<F&, const Outcome&>)
+  StatusFunction(F callable) : NodeFunction(std::move(callable)) {}
   template <class F>
-  requires std::invocable<F&, const Outcome&> StatusFunction(F callable)
+    requires std::invocable<F&, const Outcome&>
+  StatusFunction(F callable)
       : NodeFunction(
             [callable = std::move(callable)](std::string_view status, Args values) mutable {
               return callable(Outcome(status, values));

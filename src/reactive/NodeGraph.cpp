@@ -6,27 +6,28 @@
 
 namespace talvo {
 
-// Handles and their owners.
+// Handles and their holders.
 
-void HandleOwner::setOwner(const Object* owner) { owner_ = Weak<const Object>(owner); }
+void HandleHolder::belongTo(const Object* object) { object_ = Weak<const Object>(object); }
 
-const GraphNode* HandleOwner::owner() const noexcept {
-  return node_ ? node_ : dynamic_cast<const GraphNode*>(owner_.get());
+const GraphNode* HandleHolder::node() const noexcept {
+  return node_ ? node_ : dynamic_cast<const GraphNode*>(object_.get());
 }
 
-HandleOwner::Scope::Scope(HandleOwner& owner) noexcept
-    : previous_(std::exchange(NodeGraph::current().currentOwner_, &owner)) {}
+HandleHolder::Scope::Scope(HandleHolder& holder) noexcept
+    : previous_(std::exchange(NodeGraph::current().currentHolder_, &holder)) {}
 
-HandleOwner::Scope::~Scope() { NodeGraph::current().currentOwner_ = previous_; }
+HandleHolder::Scope::~Scope() { NodeGraph::current().currentHolder_ = previous_; }
 
 NodeHandle::NodeHandle(GraphNode* node)
-    : owner_(node ? node->graph_.currentOwner_ : NodeGraph::current().currentOwner_) {
+    : holder_(node ? node->graph_.currentHolder_ : NodeGraph::current().currentHolder_) {
   hold(node);
 }
 
 NodeHandle::NodeHandle(NodeHandle&& other) noexcept
-    : owner_(other.node_ ? other.node_->graph_.currentOwner_ : NodeGraph::current().currentOwner_) {
-  if (!owner_ && !other.owner_) {
+    : holder_(other.node_ ? other.node_->graph_.currentHolder_
+                          : NodeGraph::current().currentHolder_) {
+  if (!holder_ && !other.holder_) {
     node_ = std::exchange(other.node_, nullptr);
   } else {
     hold(other.node_);
@@ -38,8 +39,8 @@ NodeHandle::NodeHandle(NodeHandle&& other) noexcept
 void NodeHandle::hold(GraphNode* node) {
   node_ = node;
   if (!node) return;
-  if (owner_) {
-    node->owners_.push_back(owner_);
+  if (holder_) {
+    node->holders_.push_back(holder_);
   } else {
     node->retain();
   }
@@ -47,34 +48,34 @@ void NodeHandle::hold(GraphNode* node) {
 
 void NodeHandle::release() noexcept {
   if (!node_) return;
-  if (!owner_) return node_->release();
-  NodeGraph::removeOwner(*node_, *owner_);
+  if (!holder_) return node_->release();
+  NodeGraph::removeHolder(*node_, *holder_);
 }
 
 void NodeHandle::set(GraphNode* node) {
   NodeHandle previous;
   previous.node_ = node_;
-  previous.owner_ = owner_;
+  previous.holder_ = holder_;
   hold(node);
 }
 
 // Nodes.
 
 GraphNode::GraphNode(bool isSink) : graph_(NodeGraph::current()), isSink_(isSink) {
-  handleOwner_.node_ = this;
+  handleHolder_.node_ = this;
 }
 
-void GraphNode::removeOwner(const HandleOwner& owner) noexcept {
+void GraphNode::removeHolder(const HandleHolder& holder) noexcept {
   // Search from the end, since handles that are only captured for a short time are there.
-  auto found = std::find(owners_.rbegin(), owners_.rend(), &owner);
-  *found = owners_.back();
-  owners_.pop_back();
+  auto found = std::find(holders_.rbegin(), holders_.rend(), &holder);
+  *found = holders_.back();
+  holders_.pop_back();
 }
 
 void GraphNode::unreferenced() noexcept {
   if (life_ == Life::alive) {
     graph_.suspect(*this);
-  } else if (life_ == Life::outlived && owners_.empty()) {
+  } else if (life_ == Life::outlived && holders_.empty()) {
     destroy();
   }
 }
@@ -182,19 +183,19 @@ std::vector<GraphNode*> NodeGraph::successors(const GraphNode& node) {
 
 // Which nodes are in use.
 
-void NodeGraph::removeOwner(GraphNode& node, const HandleOwner& owner) noexcept {
-  node.removeOwner(owner);
+void NodeGraph::removeHolder(GraphNode& node, const HandleHolder& holder) noexcept {
+  node.removeHolder(holder);
   if (node.references() == 0) node.unreferenced();
 }
 
-void NodeGraph::convertToOwned(GraphNode& node, const HandleOwner& owner) {
-  node.owners_.push_back(&owner);
+void NodeGraph::convertToHeld(GraphNode& node, const HandleHolder& holder) {
+  node.holders_.push_back(&holder);
   node.release();
 }
 
-void NodeGraph::convertToCounted(GraphNode& node, const HandleOwner& owner) noexcept {
+void NodeGraph::convertToCounted(GraphNode& node, const HandleHolder& holder) noexcept {
   node.retain();
-  node.removeOwner(owner);
+  node.removeHolder(holder);
 }
 
 void NodeGraph::suspect(GraphNode& node) noexcept {
@@ -225,6 +226,22 @@ void NodeGraph::destroyUnused() {
     }
 }
 
+/// Returns whether something outside the graph keeps this node alive, or `keeps` returns true for
+/// one of the nodes that do. The top of NodeGraph.h lists these.
+template <class F>
+bool NodeGraph::isKeptAlive(const GraphNode& node, F keeps) {
+  for (const Link& link : node.successors_)
+    if (keeps(*link.successor)) return true;
+  if (node.isStrong())
+    for (const Link& link : node.predecessors_)
+      if (keeps(*link.predecessor)) return true;
+  for (const HandleHolder* holder : node.holders_) {
+    auto* holderNode = const_cast<GraphNode*>(holder->node());
+    if (!holderNode || keeps(*holderNode)) return true;
+  }
+  return node.mayBeHeldElsewhere_ && node.isHeldElsewhere();
+}
+
 /// Returns whether a node is in use: searches the nodes that keep it alive, the nodes that keep
 /// those alive, and so on, for one that is referenced from outside the graph. If there is none,
 /// adds the node and all nodes that were visited to `unused`.
@@ -232,36 +249,25 @@ bool NodeGraph::isInUse(GraphNode& node, std::vector<GraphNode*>& unused) {
   const size_t first = unused.size();
   const uint64_t search = ++searches_;
   reachedFrom_.clear();
-  size_t from = first;
-  auto holds = [&](GraphNode& holder) {
-    if (holder.references() > 0 || holder.seen_ == round_) return true;
-    if (holder.seen_ == search || holder.life_ == GraphNode::Life::goingDown) return false;
-    holder.seen_ = search;
-    unused.push_back(&holder);
+  size_t from = first;  // position in `unused` of the node whose keepers are being visited
+  // Returns whether a node is known to be in use. Otherwise adds it to the search.
+  auto visit = [&](GraphNode& keeper) {
+    if (keeper.references() > 0 || keeper.seen_ == round_) return true;
+    if (keeper.seen_ == search || keeper.life_ == GraphNode::Life::goingDown) return false;
+    keeper.seen_ = search;
+    unused.push_back(&keeper);
     reachedFrom_.push_back(from);
     return false;
   };
-  auto isHeldByAny = [&](GraphNode& held) {
-    for (const Link& link : held.successors_)
-      if (holds(*link.successor)) return true;
-    if (held.isStrong())
-      for (const Link& link : held.predecessors_)
-        if (holds(*link.predecessor)) return true;
-    for (const HandleOwner* handleOwner : held.owners_) {
-      auto* owner = const_cast<GraphNode*>(handleOwner->owner());
-      if (!owner || holds(*owner)) return true;
-    }
-    return held.mayBeHeldElsewhere_ && held.isHeldElsewhere();
-  };
 
-  if (holds(node)) return true;
+  if (visit(node)) return true;
   for (; from < unused.size(); from++) {
-    if (!isHeldByAny(*unused[from])) continue;
+    if (!isKeptAlive(*unused[from], visit)) continue;
     // All nodes on the path to this one are in use. Mark them, so that later searches of this round
     // can stop there.
-    for (size_t held = from;; held = reachedFrom_[held - first]) {
-      unused[held]->seen_ = round_;
-      if (held == first) break;
+    for (size_t kept = from;; kept = reachedFrom_[kept - first]) {
+      unused[kept]->seen_ = round_;
+      if (kept == first) break;
     }
     unused.resize(first);
     return true;

@@ -3,21 +3,26 @@
 // The graph of reactive nodes: the links between them, their depths, and which nodes are still in
 // use. Each thread has one graph. It doesn't know the values that nodes send.
 //
-// A link leads from a predecessor to a successor, which receives what the predecessor sends. A node
-// stays alive while something outside the graph refers to it (a handle, a Ref or a value), or while
-// one of these nodes is alive:
-// - a successor of it;
-// - a predecessor of it, if the node is a sink or leads to one;
-// - a node whose callable or value contains a handle of it (see HandleOwner.h).
+// A link leads from a predecessor to a successor, which receives what the predecessor sends:
 //
-// When a node loses one of these, the graph checks it during the thread's next housekeeping. Nodes
-// that are no longer in use are destroyed together, without being closed. Until then, a weak
-// reference can still revive them.
+//   variable ──link──▶ map ──link──▶ sink, which calls a callback
+//
+// A node is in use if something outside the graph refers to it (a handle, a Ref or a value). A node
+// that is in use also keeps these nodes in use, and they keep others, and so on:
+// - its predecessors: a sink keeps its map, and the map its variable;
+// - its successors that are sinks or lead to one: the variable keeps the map, and the map the sink,
+//   so that the callback is called although nobody has a handle of the sink;
+// - the nodes of which it has a handle in its callable, its value or its members (HandleHolder.h).
+// Nodes that only keep one another aren't in use.
+//
+// When something stops keeping a node, the graph checks the node during the thread's next
+// housekeeping. Nodes that are no longer in use are destroyed together, without being closed. Until
+// then, a weak reference can still revive them.
 
 #include "core/Call.h"
 #include "core/HxCloseSupport.h"
 #include "core/Universe.h"
-#include "reactive/HandleOwner.h"
+#include "reactive/HandleHolder.h"
 
 namespace talvo {
 
@@ -26,16 +31,16 @@ class NodeGraph;
 /// Base class of all nodes, with what the graph has to know of them.
 class GraphNode : public Closeable {
  public:
-  /// Like `Closeable::addCloseAction`. The handles that the action has captured belong to this
-  /// node.
+  /// Like `Closeable::addCloseAction`. This node is the holder of the handles that the action has
+  /// captured.
   template <std::invocable F>
   void addCloseAction(F action) {
     std::function<void()> stored;
     {
-      HandleOwner::Scope scope(handleOwner_);
+      HandleHolder::Scope scope(handleHolder_);
       stored = std::move(action);
     }
-    Closeable::addCloseAction(std::move(stored));  // may refuse it, and so destroy this node
+    Closeable::addCloseAction(std::move(stored));  // may destroy the action, and with it this node
   }
 
  protected:
@@ -52,8 +57,8 @@ class GraphNode : public Closeable {
   virtual bool isHeldElsewhere() const noexcept { return false; }
   void mayBeHeldElsewhere() noexcept { mayBeHeldElsewhere_ = true; }
 
-  /// For handles that are members of this node.
-  HandleOwner& handleOwner() noexcept { return handleOwner_; }
+  /// The holder of handles that are members of this node.
+  HandleHolder& handleHolder() noexcept { return handleHolder_; }
 
  private:
   friend class NodeGraph;
@@ -94,12 +99,12 @@ class GraphNode : public Closeable {
 
   enum class Life : uint8_t { alive, suspect, goingDown, outlived };
 
-  void removeOwner(const HandleOwner& owner) noexcept;
+  void removeHolder(const HandleHolder& holder) noexcept;
   bool isStrong() const noexcept { return isSink_ || strongSuccessors_ > 0; }
 
   NodeGraph& graph_;
-  HandleOwner handleOwner_;
-  std::vector<const HandleOwner*> owners_;  // one for each handle that belongs to a node
+  HandleHolder handleHolder_;
+  std::vector<const HandleHolder*> holders_;  // one for each handle of this node that has a holder
   uint64_t seen_ = 0;  // last search that saw it, or round that found it in use
   Life life_ = Life::alive;
   const bool isSink_;
@@ -121,8 +126,9 @@ class NodeGraph final : public ModuleState {
   explicit NodeGraph(Universe& universe);
   static NodeGraph& current() { return Universe::current().state<NodeGraph>(); }
 
-  // Depths. Every node has a greater depth than its predecessors. A node that is done has no links.
-  // A base node has no depth of its own, and doesn't affect the depth of others.
+  // Depths. Every node has a greater depth than its predecessors, so that a value reaches the nodes
+  // in the right order. A node that is done, because it has ended or was closed, has no links. A
+  // base node stays outside this order.
 
   static int depth(const GraphNode& node) noexcept { return node.depth_; }
   static bool isDone(const GraphNode& node) noexcept { return node.depth_ == kDone; }
@@ -187,16 +193,16 @@ class NodeGraph final : public ModuleState {
    private:
     NodeGraph& graph_;
   };
-  /// Changes one counted reference to the node into one that belongs to the owner, or back again.
-  static void convertToOwned(GraphNode& node, const HandleOwner& owner);
-  static void convertToCounted(GraphNode& node, const HandleOwner& owner) noexcept;
+  /// Gives one of the node's counted references to a holder, or takes it back.
+  static void convertToHeld(GraphNode& node, const HandleHolder& holder);
+  static void convertToCounted(GraphNode& node, const HandleHolder& holder) noexcept;
 
-  /// Makes the owner keep the node alive, without a counted reference.
-  static void addOwner(GraphNode& node, const HandleOwner& owner) {
-    node.owners_.push_back(&owner);
+  /// Makes the holder keep the node alive, without a counted reference.
+  static void addHolder(GraphNode& node, const HandleHolder& holder) {
+    node.holders_.push_back(&holder);
   }
-  [[gnu::noinline]] static void removeOwner(GraphNode& node, const HandleOwner& owner) noexcept;
-  static size_t countOwners(const GraphNode& node) noexcept { return node.owners_.size(); }
+  [[gnu::noinline]] static void removeHolder(GraphNode& node, const HandleHolder& holder) noexcept;
+  static size_t countHolders(const GraphNode& node) noexcept { return node.holders_.size(); }
   /// Makes the next housekeeping check whether the node is still in use.
   void checkAgainLater(GraphNode& node) { toCheckAgain_.emplace_back(&node); }
 
@@ -205,7 +211,7 @@ class NodeGraph final : public ModuleState {
 
  private:
   friend class GraphNode;
-  friend class HandleOwner::Scope;
+  friend class HandleHolder::Scope;
   friend class NodeHandle;
   using Link = GraphNode::Link;
 
@@ -213,11 +219,13 @@ class NodeGraph final : public ModuleState {
   void strengthen(GraphNode& node);
   void weaken(GraphNode& node);
   void suspect(GraphNode& node) noexcept;
+  template <class F>
+  static bool isKeptAlive(const GraphNode& node, F keeps);
   bool isInUse(GraphNode& node, std::vector<GraphNode*>& unused);
   void destroyNodes(const std::vector<GraphNode*>& nodes) noexcept;
 
   Universe& universe_;
-  HandleOwner* currentOwner_ = nullptr;
+  HandleHolder* currentHolder_ = nullptr;
   Successors* walking_ = nullptr;
   int busy_ = 0;
   std::vector<GraphNode*> suspects_;
@@ -233,17 +241,17 @@ class NodeGraph final : public ModuleState {
 class NodeHandle {
  protected:
   NodeHandle() noexcept = default;
-  explicit NodeHandle(HandleOwner& owner) noexcept : owner_(&owner) {}
+  explicit NodeHandle(HandleHolder& holder) noexcept : holder_(&holder) {}
   explicit NodeHandle(GraphNode* node);
   NodeHandle(NodeHandle&& other) noexcept;
   ~NodeHandle() { release(); }
-  /// Changes the node that the handle refers to. The handle's owner stays the same.
+  /// Changes the node that the handle refers to. The handle's holder stays the same.
   void set(GraphNode* node);
   void hold(GraphNode* node);
   void release() noexcept;
 
   GraphNode* node_ = nullptr;
-  HandleOwner* owner_ = nullptr;  // null if the handle doesn't belong to a node
+  HandleHolder* holder_ = nullptr;  // null if the handle keeps its node alive by itself
 };
 
 /// A reference that keeps a node alive. It may be empty.
@@ -253,14 +261,16 @@ class NodeRef : private NodeHandle {
   NodeRef() noexcept = default;
   NodeRef(std::nullptr_t) noexcept {}
   /// For handles that are members of a node.
-  explicit NodeRef(HandleOwner& owner) noexcept : NodeHandle(owner) {}
+  explicit NodeRef(HandleHolder& holder) noexcept : NodeHandle(holder) {}
   explicit NodeRef(T* node) : NodeHandle(node) {}
   NodeRef(const NodeRef& other) : NodeHandle(other.get()) {}
   NodeRef(NodeRef&& other) noexcept : NodeHandle(std::move(other)) {}
   template <class U>
-  requires std::convertible_to<U*, T*> NodeRef(const NodeRef<U>& other) : NodeHandle(other.get()) {}
+    requires std::convertible_to<U*, T*>
+  NodeRef(const NodeRef<U>& other) : NodeHandle(other.get()) {}
   template <class U>
-  requires std::convertible_to<U*, T*> NodeRef(const Ref<U>& node) : NodeHandle(node.get()) {}
+    requires std::convertible_to<U*, T*>
+  NodeRef(const Ref<U>& node) : NodeHandle(node.get()) {}
   NodeRef& operator=(const NodeRef& other) {
     set(other.get());
     return *this;

@@ -26,7 +26,7 @@ struct Keeper final : GraphNode {
     GraphNode::dissolve();
     captured.clear();
   }
-  void capture(Keeper* node) { captured.emplace_back(handleOwner()) = NodeRef<Keeper>(node); }
+  void capture(Keeper* node) { captured.emplace_back(handleHolder()) = NodeRef<Keeper>(node); }
 
   const int id;
   std::set<int>& alive;

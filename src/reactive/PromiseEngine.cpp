@@ -13,7 +13,7 @@ PromiseEngine::PromiseEngine(Universe& universe)
   universe.addHousekeeping([this] { cleanUpAbandoned(); });
 }
 
-void PromiseEngine::letGo() {
+void PromiseEngine::releaseObjects() {
   cleanUpAbandoned();
   pooled_.clear();
   defaultPool_ = nullptr;

@@ -14,7 +14,7 @@ class PromiseEngine final : public ModuleState {
  public:
   explicit PromiseEngine(Universe& universe);
   static PromiseEngine& current() { return Universe::current().state<PromiseEngine>(); }
-  void letGo() override;
+  void releaseObjects() override;
 
   uint64_t nextSequence() noexcept { return ++sequence_; }
 

@@ -33,7 +33,7 @@ class ReactiveEngine final : public ModuleState {
  public:
   explicit ReactiveEngine(Universe& universe);
   static ReactiveEngine& current() { return Universe::current().state<ReactiveEngine>(); }
-  void letGo() override { running_.clear(); }
+  void releaseObjects() override { running_.clear(); }
 
   // Inputs from outside. If another input is still being processed, they wait for their turn.
 

@@ -291,7 +291,7 @@ TEST_F(Chaos, leavesNothingBehind) {
     behaviors.clear();
     sources.clear();
     variables.clear();
-    universe.state<ReactiveEngine>().letGo();
+    universe.state<ReactiveEngine>().releaseObjects();
     universe.runHousekeeping();
     ASSERT_THAT(universe.liveObjects(), IsEmpty()) << "seed " << seed;
   }

@@ -29,7 +29,7 @@ Behavior<std::string> hostIsReachableB(std::string_view address) {
   auto& statuses = universe.state<Watches>().statuses;
   VariableBehavior status = statuses.find(address);
   if (!status) {
-    auto& network = universe.process().use<HxReachabilityImp>();
+    auto& network = universe.process().platform<HxReachabilityImp>();
     const std::string host = NyUri(address).host();
     status = LkReactive::variableB(network.statusOf(host));
     auto tell = [mailbox = universe.mailbox(),
@@ -45,7 +45,7 @@ Behavior<std::string> hostIsReachableB(std::string_view address) {
 }
 
 bool hasCellularDataCapability() {
-  return Universe::current().process().use<HxReachabilityImp>().hasCellularDataCapability();
+  return Universe::current().process().platform<HxReachabilityImp>().hasCellularDataCapability();
 }
 
 }  // namespace talvo::HxReachability

@@ -99,7 +99,8 @@ std::shared_ptr<void> LocalService::getOrPut(HttpRequest request, Options option
   {
     std::scoped_lock lock(relay_->mutex);
     if (!std::exchange(relay_->hasThread, true))
-      relay_->process.use<Threads>().start("cloud service", [relay = relay_] { relay->begin(); });
+      relay_->process.platform<Threads>().start("cloud service",
+                                                [relay = relay_] { relay->begin(); });
   }
   auto wanted = std::make_shared<std::function<void(Event)>>(std::move(handler));
   relay_->serve(std::move(request), [options, weak = std::weak_ptr(wanted)](HttpResponse response) {

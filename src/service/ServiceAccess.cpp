@@ -8,7 +8,7 @@ namespace talvo {
 
 ServiceAccess ServiceAccess::current() {
   Table configured = NyConfiguration::section("service");
-  if (!configured["url"].isText()) return Universe::current().process().use<ServiceAccess>();
+  if (!configured["url"].isText()) return Universe::current().process().platform<ServiceAccess>();
   auto text = [&](const char* field) {
     return configured[field].isText() ? configured[field].toText() : "";
   };

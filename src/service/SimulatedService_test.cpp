@@ -19,7 +19,7 @@ struct SimulatedServiceTest : sim::Simulated {
   std::string ask(const char* method, const std::string& path, std::string body = {}) {
     std::string heard;
     begun = world.now();
-    auto request = device.process().use<Transport>().getOrPut(
+    auto request = device.process().platform<Transport>().getOrPut(
         ann.request(method, cloud.url() + path, std::move(body)), {.timeout = 10},
         [&](const Transport::Event& event) {
           if (auto* response = std::get_if<HttpResponse>(&event)) {

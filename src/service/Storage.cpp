@@ -72,7 +72,7 @@ std::string madeFolder(const std::string& folder) {
 }  // namespace
 
 Storage::Storage(const std::string& folder)
-    : files_(Universe::current().process().use<Files>()),
+    : files_(Universe::current().process().platform<Files>()),
       folder_(madeFolder(folder)),
       database_(make<LkDatabase>(folder + "/service.db", schema(), /*noStatistics=*/true)) {
   // If the service was killed, files that the last change had to delete may still exist.

@@ -120,12 +120,8 @@ TEST_F(GuestsTest, LeaveOthersWhatTheyHaveOnTheDevice) {
   for (bool isMember : {true, false}) {
     SCOPED_TRACE(isMember);
     tablet.process->reachability().set("unreachable");
-    const std::string photo = tablet.import("2012-05-02T08:07:06");
+    tablet.import("2012-05-02T08:07:06");
     settle(1);
-    tablet.dataOf([&] {
-      return tablet.writeP("asset", photo,
-                           {{"_localOnly", Table{{"original", Table{{"epoch", 1}}}}}});
-    });
     tablet.handTo(ben);
     throwOutBen();
     if (isMember) {
@@ -177,6 +173,53 @@ TEST_F(GuestsTest, LeaveWhatOthersAddBeforeTheServiceAnswers) {
   cloud.faults().remove(fault);
   settle();
   EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isTable());
+}
+
+TEST_F(GuestsTest, LeaveWhatOthersAddWhileTheyBorrowTheDevice) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = tablet.import("2012-05-02T08:07:06");
+  tablet.dataOf([&] { return ZuCatalogList::catalogsP(*tablet.user); });
+  settle();
+  tablet.handTo(ben);
+  settle();
+  cloud.faults().add({.method = "POST", .path = "/v1.0/catalogs/*", .delay = 20});
+  tablet.in([&] {
+    ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com")->runUntilDone();
+  });
+  settle(1);
+  tablet.handTo(ann);
+  const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});
+  tablet.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
+  tablet.handTo(ben);
+  settle();
+  cloud.faults().remove(fault);
+  tablet.handTo(ann);
+  settle();
+  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Fjord");
+}
+
+TEST_F(GuestsTest, KeepPhotosThatWereNeverSentWhenTheOwnerDeletesTheLibrary) {
+  const std::string other = "/v1.0/catalogs/" + LkIdGenerator::uuidInLowercaseHex();
+  cloud.answer(ann.request("PUT", other, R"({"name":"Ann's other library"})"));
+  for (bool isSent : {false, true}) {
+    SCOPED_TRACE(isSent);
+    cloud.answer(ann.request("PUT", "/v1.0/catalogs/" + catalogId, R"({"name":"Ann's Library"})"));
+    letIn(ben, "ben@example.com");
+    Device& tablet = add(isSent ? "second tablet" : "tablet", ben);
+    settle();
+    if (!isSent) tablet.process->reachability().set("unreachable");
+    tablet.import("2012-05-02T08:07:06");
+    settle();
+    tablet.handTo(ann);
+    const std::string folder = tablet.in(
+        [&] { return LkPathUtils::parent(tablet.catalog->shared()->originalsFolderDocuments()); });
+    cloud.faults().add({.method = "PUT", .losesRequest = true});
+    tablet.process->reachability().set("wifi");
+    tablet.dataOf([&] { return ZuCatalogList::deleteCatalogP(*tablet.user, catalogId); });
+    settle(10);
+    cloud.faults() = {};
+    EXPECT_EQ(tablet.in([&] { return LkFileUtils::exists(folder).has_value(); }), !isSent);
+  }
 }
 
 TEST_F(GuestsTest, KeepTheirEditsUntilTheyAreLetInAgain) {

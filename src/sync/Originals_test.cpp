@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "catalog/ZuCatCache.h"
 #include "core/LkTableUtils.h"
 #include "images/ImagesModules.h"
 #include "images/PicturesFixture.h"
@@ -24,11 +25,12 @@ struct OriginalsTest : SyncFixture {
   }
 
   /// Imports the photo from a card, which is pulled out at once.
-  void import(Device& device) {
+  void import(Device& device) { import(device, bytes); }
+  void import(Device& device, const std::string& original) {
     const std::string path = device.process->disk().root() + "/card/IMG_0001.PNG";
     device.in([&] {
       EXPECT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());
-      EXPECT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
+      EXPECT_TRUE(LkFileUtils::replaceFile(path, original).isData());
     });
     EXPECT_EQ(device.outcomeOf([&] {
       return make<HxWorkerThread>(ImportMessages::kWorker)
@@ -36,9 +38,30 @@ struct OriginalsTest : SyncFixture {
     }),
               "data, true");
     device.in([&] { EXPECT_TRUE(LkFileUtils::remove(path).isData()); });
-    photo = device.column("SELECT docId FROM importSource").at(0);
+    const std::string digest = HxDigest::digest(original, "SHA256").hex;
+    photo = device.column("SELECT docId FROM importSource WHERE sha256 == '" + digest + "'").at(0);
   }
   void import() { import(phone); }
+  /// Imports another photo, and lets the world go this many steps on after the service has got its
+  /// original.
+  void importAndSend(int number, int steps) {
+    import(phone, bytes + std::to_string(number));
+    auto isSent = [&] {
+      return !cloud.served().empty() && cloud.served().back().request.url.ends_with("/master");
+    };
+    cloud.served().clear();
+    ASSERT_TRUE(world.runUntil(isSent, 300));
+    world.runUntil([&] { return steps-- == 0; });
+  }
+  /// Returns the paths of all originals that the phone has.
+  std::vector<std::string> originalsOnPhone() {
+    std::vector<std::string> found;
+    const auto& folders = phone.process->disk().folders().paths;
+    for (const char* folder : {"spindaraDocuments", "spindaraCaches"})
+      for (const auto& entry : std::filesystem::recursive_directory_iterator(folders.at(folder)))
+        if (entry.path().extension() == ".PNG") found.push_back(entry.path());
+    return found;
+  }
   std::string pathNow() {
     const Table document = phone.document("asset", photo);
     return std::string(AssetFields::originalFilePath.in(document).value_or("none"));
@@ -173,6 +196,47 @@ TEST_F(OriginalsTest, StayWhenTheAppQuitsWhileTheyComeIn) {
   const Table document = tablet.document("asset", photos[0]);
   EXPECT_TRUE(tablet.process->disk().attributes(
       std::string(AssetFields::originalFilePath.in(document).value_or("none"))));
+}
+
+TEST_F(OriginalsTest, LieInOnePlaceWheneverTheirLibraryCloses) {
+  std::vector<std::string> paths;
+  for (int steps = 0; steps < 25; steps++) {
+    importAndSend(steps, steps);
+    phone.in([&] { ZuCatSyncStatus::setSyncEnabled(*phone.catalog, false); });
+    settle(5);
+    paths.push_back(pathNow());
+    ASSERT_THAT(originalsOnPhone(), testing::UnorderedElementsAreArray(paths)) << steps;
+    ASSERT_THAT(phone.process->printed(),
+                testing::Not(testing::Contains(testing::HasSubstr("Error in"))))
+        << steps;
+    phone.in([&] { ZuCatSyncStatus::setSyncEnabled(*phone.catalog, true); });
+    settle(60);
+    paths.back() = pathNow();
+  }
+}
+
+TEST_F(OriginalsTest, LieInOnePlaceAgainWheneverTheAppEnds) {
+  std::vector<std::string> photos;
+  for (int i = 20; i < 46; i++) {
+    importAndSend(i, i / 2);
+    photos.push_back(photo);
+    if (i % 2 == 0) {
+      phone.kill();
+    } else {
+      phone.drop();
+      phone.process->end();
+    }
+    phone.start();
+  }
+  EXPECT_GT(originalsOnPhone().size(), photos.size()) << "no app has ended during a move";
+  phone.in([&] { ZuCatCache::setPurgeEnabled(*phone.catalog, true); });
+  settle(1000);
+  std::vector<std::string> paths;
+  for (const std::string& each : photos) {
+    photo = each;
+    paths.push_back(pathNow());
+  }
+  EXPECT_THAT(originalsOnPhone(), testing::UnorderedElementsAreArray(paths));
 }
 
 TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {

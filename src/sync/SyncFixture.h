@@ -136,6 +136,8 @@ struct SyncFixture : testing::Test {
       return in([&] {
         auto answer = resolved(catalog->shared()->indexStore().queryP(sql));
         std::vector<std::string> texts;
+        EXPECT_TRUE(answer->outcome().isData()) << name_ << ": " << answer->outcome().toText();
+        if (!answer->outcome().isData()) return texts;
         for (Row row : Parameter<Rows>::read(answer->outcome()[0]))
           texts.push_back(row.value(0).toText());
         return texts;
@@ -154,7 +156,9 @@ struct SyncFixture : testing::Test {
       const std::string path =
           process->disk().folders().paths.at("spindaraDocuments") + "/" + id + ".jpg";
       process->disk().openToAppend(path)->write(original);
-      Table local{{"devSettingsLastSetAtRev", "pending"}, {"originalFilePath", path}};
+      Table local{{"devSettingsLastSetAtRev", "pending"},
+                  {"originalFilePath", path},
+                  {"original", Table{{"size", original.size()}}}};
       Table pictures;
       for (const char* name : {"thumbnail", "thumbnail2x", "preview"}) {
         const std::string bytes = picture(std::string(name) + " of " + id);

@@ -13,7 +13,7 @@ namespace {
 
 struct Client final : ModuleState {
   static Client& current() { return Universe::current().state<Client>(); }
-  void letGo() override { worker = nullptr; }
+  void releaseObjects() override { worker = nullptr; }
 
   /// Sends a request to the worker and follows its answers. Equal requests share one.
   template <class R>

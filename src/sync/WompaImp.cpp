@@ -26,7 +26,7 @@ struct ScreenState final : ModuleState {
   ScreenState() {
     userId->onDataB([this](const std::optional<std::string>&) { photoBin->set(Table()); });
   }
-  void letGo() override {
+  void releaseObjects() override {
     userId = nullptr;
     photoBin.reset();
   }

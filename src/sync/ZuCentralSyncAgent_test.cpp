@@ -415,6 +415,36 @@ TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   EXPECT_FALSE(isOnService(photo));
 }
 
+TEST_F(ZuCentralSyncAgentTest, ACopyGetsNoPreviewOfAnEarlierLook) {
+  Device& tablet = add("tablet", ann);  // which never had the file
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  auto prepareP = [&] { return HxZuRenditionServer::of(*tablet.catalog).prepareForCopyP(photo); };
+  tablet.dataOf(prepareP);
+  auto preview = [&](const std::string& id) {
+    return LkTableUtils::derefOpt(cloud.contentsOf(catalogId), id, "files",
+                                  "/rels/rendition_type/1024");
+  };
+  const Value earlier = preview(photo);
+  phone.dataOf([&] { return developP(*phone.catalog, photo, "new "); });
+  settle();
+  const Table document = tablet.document("asset", photo);
+  cloud.faults().add(
+      refusal("GET", std::string(*AssetFields::previewLink.href.in(document)), 500, "1"));
+  tablet.dataOf(prepareP);
+  // The service makes the preview, although the first request for it is lost.
+  cloud.faults().add(
+      {.method = "POST", .path = "*/renditions/*", .times = 1, .losesRequest = true});
+  const std::string copy =
+      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
+  settle(300);
+  EXPECT_TRUE(preview(copy).isText());
+  EXPECT_NE(preview(copy), earlier);
+  EXPECT_TRUE(
+      tablet.dataOf([&] { return HxZuRenditionServer::of(*tablet.catalog).encodedPreviewP(copy); })
+          .isTrue());
+}
+
 TEST_F(ZuCentralSyncAgentTest, GivesACopyItsOriginalBeforeAnythingElseIsSent) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");

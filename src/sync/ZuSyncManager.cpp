@@ -17,7 +17,7 @@ struct Manager final : ModuleState {
   explicit Manager(Universe& universe) {
     universe.addTerminateHandler([this] { setUser({}); });
   }
-  void letGo() override {
+  void releaseObjects() override {
     currentUser = nullptr;
     slots.clear();
     user = nullptr;

@@ -228,7 +228,7 @@ void addPlatform(Module& module) {
 void addLocalization(Module& module) {
   auto add = [&](const char* name, auto get) {
     method(module, name, [get] {
-      return std::invoke(get, Universe::current().process().use<HxLocalizationUtils>());
+      return std::invoke(get, Universe::current().process().platform<HxLocalizationUtils>());
     });
   };
   add("getLanguageCode", &HxLocalizationUtils::getLanguageCode);

@@ -14,6 +14,8 @@ std::optional<std::string> AppFolders::relativePathIn(const char* folder, const 
 namespace {
 
 Promise<bool> isNamedP(HxIndexStore& index, std::string path) {
+  // An original may arrive while its catalog closes.
+  if (index.hasBeenOrWillBeClosed()) co_return Outcome::error("The library has closed");
   const Rows photos =
       co_await index.queryP("SELECT 1 FROM cacheReferences WHERE md5 == ? LIMIT 1", {path});
   co_return !photos.empty();
@@ -37,7 +39,7 @@ Promise<std::string> ownPathP(HxIndexStore& index, std::string path) {
 
 }  // namespace
 
-Running<std::string> AppFolders::freePathP(HxIndexStore& index, std::string path) {
+Promise<std::string> AppFolders::freePathP(HxIndexStore& index, std::string path) {
   for (uint64_t first = 1;; first *= 2) {
     const std::string free = LkFileUtils::getUniqueFileName(path, first);
     if (!co_await isNamedP(index, free)) co_return free;
@@ -52,18 +54,32 @@ Promise<std::string> AppFolders::writeP(HxIndexStore& index, Promise<std::string
   co_return ownPathP(index, written.toText());
 }
 
-Running<void> AppFolders::moveP(HxIndexStore& index, std::string path, const char* from,
-                                const char* to,
-                                std::function<Promise<void>(const std::string& path)> recordP) {
+namespace {
+
+/// Records the new name that a file has got beside its old one, and then removes the old name. If
+/// the new name can't be recorded, removes that one instead.
+Running<void> replaceNameP(std::string path, std::string newPath, AppFolders::RecordPath recordP) {
+  const Outcome recorded = co_await settled(recordP(newPath));
+  (void)LkFileUtils::remove(recorded.isData() ? path : newPath);
+  co_await recorded;
+}
+
+}  // namespace
+
+Promise<void> AppFolders::moveP(HxIndexStore& index, std::string path, const char* from,
+                                const char* to, RecordPath recordP) {
   const auto relativePath = relativePathIn(from, path);
   if (!relativePath) co_return co_await recordP(path);
   const std::string target =
       LkPathUtils::child(LkPathUtils::getStandardFilePath(to), *relativePath);
   co_await LkFileUtils::mkdir(LkPathUtils::parent(target));
-  co_await recordP(co_await writeP(index, freePathP(index, target), [&](const std::string& free) {
-    return LkFileUtils::addUniqueName(path, free);
-  }));
-  (void)LkFileUtils::remove(path);
+  while (true) {
+    const std::string free = co_await freePathP(index, target);
+    const Value added = co_await LkFileUtils::addUniqueName(path, free);
+    // There must be no waiting between this and `recordP`, because the catalog may close meanwhile.
+    if (added == free) co_return co_await replaceNameP(path, free, recordP);
+    co_await LkFileUtils::remove(added.toText());  // somebody has just taken the free path
+  }
 }
 
 }  // namespace talvo

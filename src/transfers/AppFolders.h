@@ -18,18 +18,24 @@ std::optional<std::string> relativePathIn(const char* folder, const std::string&
 /// Returns a path for a new original, similar to the given one. No file has this path, and no photo
 /// names it: a photo whose file is lost may still name its path, and would take another photo's
 /// file for its own. `index` is the catalog's index.
-Running<std::string> freePathP(HxIndexStore& index, std::string path);
+Promise<std::string> freePathP(HxIndexStore& index, std::string path);
 /// Writes an original by calling `write` with a free path, and returns the path of the file.
 /// `write` returns the path that it has used. If somebody has taken the free path meanwhile, it has
 /// to use another one beside it.
 Promise<std::string> writeP(HxIndexStore& index, Promise<std::string> freePath,
                             std::function<Outcome(const std::string& path)> write);
 
+/// Writes the path of a file into its photo's document.
+using RecordPath = std::function<Promise<void>(const std::string& path)>;
+
 /// Moves a file from one standard folder to another. The file gets its new name first. Then
 /// `recordP` has to write the new path into the photo's document, and only after that is the
 /// old name removed. So the photo has its file whenever the app is killed. A file outside the
 /// folder `from` stays where it is, and `recordP` gets its old path.
-Running<void> moveP(HxIndexStore& index, std::string path, const char* from, const char* to,
-                    std::function<Promise<void>(const std::string& path)> recordP);
+///
+/// If the promise is dropped, for example because the catalog closes, the file either stays where
+/// it is, or is moved completely. `recordP` is kept until then.
+Promise<void> moveP(HxIndexStore& index, std::string path, const char* from, const char* to,
+                    RecordPath recordP);
 
 }  // namespace talvo::AppFolders

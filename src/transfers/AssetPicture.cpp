@@ -1,5 +1,6 @@
 #include "transfers/AssetPicture.h"
 
+#include "images/Bitmap.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 
 namespace talvo {
@@ -10,6 +11,7 @@ namespace {
 
 constexpr std::string_view kNew = "pending";
 constexpr std::string_view kLost = "missing";
+constexpr std::string_view kUnmade = "unmade";  // a key that the data cache never has
 
 /// The position of the revision in a rendition's link, from the end. The link ends in
 /// "{revision}/renditions/{rendition}".
@@ -26,22 +28,29 @@ bool hasFile(const Table& asset, const Field<Text>& path) {
 
 }  // namespace
 
-bool AssetPicture::isToBeSent(const Table& asset, std::optional<std::string_view> revision) const {
+AssetPicture::State AssetPicture::state(const Table& asset) const {
+  return state(asset, devSettingsLastSetAtRev.in(asset));
+}
+
+AssetPicture::State AssetPicture::state(const Table& asset,
+                                        std::optional<std::string_view> revision) const {
   const bool hasLink = link.all.in(asset).has_value();
-  const auto revId = fields.revId.in(asset);
+  const bool isLinkValid = hasLink && link.invalid.in(asset) != true;
+  const auto shown = fields.revId.in(asset);
   const auto md5 = fields.md5.in(asset);
-  if (revId == kNew && !hasLink) return true;
-  if (!revId || revId != revision || !md5 || md5 == kLost) return false;
-  if (!hasLink || link.invalid.in(asset) == true) return true;
-  return link.href.in(asset) && !isOfRevision(asset, *revId);
+  const bool isHere = md5 && md5 != kLost;
+  const bool isSameThere = !link.href.in(asset) || (shown && isOfRevision(asset, *shown));
+
+  if (shown == kNew && !hasLink) return State::toBeSent;
+  if (isHere && shown && shown == revision && !(isLinkValid && isSameThere)) return State::toBeSent;
+  if (!isLinkValid) return State::awaited;
+  if (shown == kNew) return State::overtaken;
+  return isHere && (!shown || isSameThere) ? State::sent : State::toBeFetched;
 }
 
-bool AssetPicture::isToBeSent(const Table& asset) const {
-  return isToBeSent(asset, devSettingsLastSetAtRev.in(asset));
-}
-
-bool AssetPicture::isSent(const Table& asset) const {
-  return isLinked(asset, link, fields.revId) && !isToBeSent(asset);
+bool AssetPicture::isReplaceable(const Table& asset) const {
+  const State now = state(asset);
+  return now == State::sent || now == State::toBeFetched;
 }
 
 bool AssetPicture::isOnService(const Table& asset) const {
@@ -56,6 +65,11 @@ bool AssetPicture::isOfRevision(const Table& asset, std::string_view revision) c
 
 bool AssetPicture::isNew(const Table& asset) const { return fields.revId.in(asset) == kNew; }
 void AssetPicture::markAsNew(Table& overlay) const { fields.revId.set(overlay, kNew); }
+void AssetPicture::markAsUnmade(Table& overlay, Size size) const {
+  markAsNew(overlay);
+  fields.md5.set(overlay, kUnmade);
+  fields.zuUpdateRendition.set(overlay, {{"width", size.width}, {"height", size.height}});
+}
 
 bool AssetPicture::isLookNew(const Table& asset) {
   return devSettingsLastSetAtRev.in(asset) == kNew;

@@ -1,21 +1,28 @@
 #pragma once
 
-// The pictures of an asset: which of them this device has, and whether the service has them or they
-// have to be sent. Each of these answers needs several fields of the asset's document, so these
-// fields are read and marked only here:
+// The smaller pictures of an asset: who has them, this device or the service.
 //
-//   if (AssetPicture::kPreview.isToBeSent(asset)) ...
+// What a picture shows is the asset's *look*: the result of its develop settings. When somebody
+// edits the look on a device, that device makes the pictures. It sends a new revision of the asset,
+// and then the pictures, which all others download. `state` says how far this is:
 //
-//   Table overlay;  // for the new look that an edit gives
+//   edited here ──▶ toBeSent ──▶ sent ◀── toBeFetched ◀── awaited ◀── edited on another device
+//
+// This follows from several fields of the asset's document, so they are only read and written here:
+//
+//   if (AssetPicture::kPreview.state(asset) == AssetPicture::State::toBeSent) ...
+//
+//   Table overlay;  // for an edit of the look
 //   AssetPicture::markLookAsNew(overlay);
 //   for (const AssetPicture* picture : AssetPicture::kRenditions) picture->markAsNew(overlay);
 //
-// The look of an asset is the result of its develop settings. A picture, or a look, is new until
-// the service has the revision that it shows.
+// A look, or a picture, is *new* until this device has sent a revision with it.
 
 #include "documents/AssetFields.h"
 
 namespace talvo {
+
+struct Size;
 
 struct AssetPicture {
   const char* name;  ///< the device's name for it
@@ -26,19 +33,33 @@ struct AssetPicture {
   static const AssetPicture kThumbnail, kThumbnail2x, kPreview;
   static const AssetPicture* const kRenditions[3];  ///< all three
 
-  /// Whether the device's picture has to be sent, perhaps again, so that this revision has it.
-  bool isToBeSent(const Table& asset, std::optional<std::string_view> revision) const;
-  /// Whether the device's picture has to be sent for the revision that it shows.
-  bool isToBeSent(const Table& asset) const;
-  /// Whether the service has the same picture, so that the device may delete its own.
-  bool isSent(const Table& asset) const;
-  /// Whether the service has a picture to fetch, perhaps of another revision.
+  enum class State : uint8_t {
+    toBeSent,     ///< this device has the picture, and has to send it, perhaps again
+    sent,         ///< this device and the service have the picture
+    toBeFetched,  ///< only the service has it; this device has none, or one of an earlier look
+    awaited,      ///< neither has it yet: another device has still to send it
+    /// Only the service has it. This device has one of a look that was chosen here and never sent,
+    /// since another device's look has replaced it. That picture isn't deleted to make room.
+    overtaken,
+  };
+  /// Returns where the picture of the asset's present look is.
+  State state(const Table& asset) const;
+  /// Returns where the picture of a revision is.
+  State state(const Table& asset, std::optional<std::string_view> revision) const;
+  /// Returns whether this device may delete its own picture to make room: whether the state is
+  /// `sent` or `toBeFetched`.
+  bool isReplaceable(const Table& asset) const;
+  /// Returns whether the service has any picture, perhaps of an earlier look.
   bool isOnService(const Table& asset) const;
-  /// Whether the picture that the service has was sent for this revision.
+  /// Returns whether the service's picture was sent for this revision.
   bool isOfRevision(const Table& asset, std::string_view revision) const;
 
   bool isNew(const Table& asset) const;
   void markAsNew(Table& overlay) const;
+  /// Marks a new picture that doesn't exist yet. It is treated like one that the device has lost:
+  /// when a screen shows the asset, or when the asset is sent, the picture is made from the
+  /// original. If that isn't possible, the service makes it in this size.
+  void markAsUnmade(Table& overlay, Size size) const;
   static bool isLookNew(const Table& asset);
   static void markLookAsNew(Table& overlay);
 

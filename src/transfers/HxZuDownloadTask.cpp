@@ -66,7 +66,7 @@ struct Downloads final : ModuleState {
     });
   }
   static Downloads& current() { return Universe::current().state<Downloads>(); }
-  void letGo() override {
+  void releaseObjects() override {
     roots.clear();
     prefetched = nullptr;
   }
@@ -120,7 +120,7 @@ class Receiver final : public Object {
   std::string_view className() const noexcept override { return "Receiver"; }
 
   /// Stores the entries in their order. Entries between two deletions are written together.
-  Promise<void> receiveP(Table entries, std::string defaultType, Value taken = {}) {
+  Promise<void> receiveP(Table entries, std::string defaultType, Value accepted = {}) {
     Table documents;
     for (const Value& value : entries.items()) {
       const Table entry = value.tableOrEmpty();
@@ -130,7 +130,7 @@ class Receiver final : public Object {
       if (!HxArguments_uuid::isUuid(entry["_id"])) continue;
       if (!entry["deleted"].isTrue()) {
         Table document = documentOf(type, entry);
-        document.set("taken", taken);
+        document.set("accepted", accepted);
         documents.append(document);
         continue;
       }
@@ -408,21 +408,21 @@ void HxZuDownloadTask::discardNextPage() {
 
 namespace {
 
-HttpResult reloadP(Context context, std::string type, std::string url, Value taken) {
+HttpResult reloadP(Context context, std::string type, std::string url, Value accepted) {
   const auto [body, info] = co_await context.zuUser->getP(url);
   Table entry = UpdatesFeed::pageIn(body);
   if (!HxArguments_uuid::isUuid(entry["_id"]))
     co_return Outcome::error("The service sent a document without an id");
   entry.set("type", type);
-  co_await make<Receiver>(context)->receiveP(Table::list({entry}), type, taken);
+  co_await make<Receiver>(context)->receiveP(Table::list({entry}), type, accepted);
   co_return {body, info};
 }
 
 }  // namespace
 
 HttpResult HxZuDownloadTask::reloadDocumentP(const Context& context, std::string_view docType,
-                                             std::string_view docUrl, const Value& taken) {
-  return reloadP(context, std::string(docType), std::string(docUrl), taken)->runUntilDoneP();
+                                             std::string_view docUrl, const Value& accepted) {
+  return reloadP(context, std::string(docType), std::string(docUrl), accepted)->runUntilDoneP();
 }
 
 Promise<void> HxZuDownloadTask::receiveP(const Context& context, const Table& entries,

@@ -47,10 +47,10 @@ Promise<bool, int> downloadLatestFromZuP(const Context& context);
 void discardNextPage();
 
 /// Fetches one document, stores it, and returns the response. This is completed even if nobody
-/// keeps the promise. If the document was just sent, `taken` has the fields that the service has
+/// keeps the promise. If the document was just sent, `accepted` has the fields that the service has
 /// accepted.
 HttpResult reloadDocumentP(const Context& context, std::string_view docType,
-                           std::string_view docUrl, const Value& taken = {});
+                           std::string_view docUrl, const Value& accepted = {});
 
 /// Stores documents that the service has sent outside its feed. One that is `deleted` is removed
 /// with its files and memberships.

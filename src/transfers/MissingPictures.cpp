@@ -33,12 +33,15 @@ Promise<void> MissingPictures::createP(Ref<DocumentStore> store, std::string pho
   for (const auto& [rendition, jpeg] : {std::pair(&AssetPicture::kThumbnail, thumbnail),
                                         {&AssetPicture::kThumbnail2x, thumbnail2x},
                                         {&AssetPicture::kPreview, preview}}) {
-    if (rendition->isSent(photo)) continue;
+    if (rendition->isReplaceable(photo)) continue;
     const std::string md5 = LkData::digest(*jpeg, "MD5");
     blobs.set(md5, jpeg);
     Table overlay;
     if (!rendition->fields.revId.in(photo)) rendition->markAsNew(overlay);
     describe(overlay, *rendition, *jpeg, md5, epoch);
+    // The service doesn't have to create this rendition any more.
+    const auto& request = rendition->fields.zuUpdateRendition;
+    if (request.in(photo)) request.remove(overlay);
     // The user may have edited the photo meanwhile. Then its renditions show the new look.
     const auto& field = rendition->fields.md5;
     edits.append(Table{{"docType", Document::kAsset},

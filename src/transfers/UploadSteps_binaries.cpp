@@ -37,12 +37,12 @@ Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 /// Moves a file that the service has too to the caches, where it may be purged. The file stays
 /// where it is while somebody reads it.
 Promise<void> moveToCachesP(const Upload& upload, const std::string& path,
-                            const std::function<Promise<void>(const std::string& path)>& recordP) {
+                            const AppFolders::RecordPath& recordP) {
   const auto claim = FileLocks::current().claim(path);
   if (!claim) return recordP(path);
-  return AppFolders::moveP(*upload.arguments.indexStore, path, "spindaraDocuments",
-                           "spindaraCaches", recordP)
-      ->observeP([claim](const Outcome&) {});
+  return AppFolders::moveP(
+      *upload.arguments.indexStore, path, "spindaraDocuments", "spindaraCaches",
+      [claim, recordP](const std::string& newPath) { return recordP(newPath); });
 }
 
 enum class Kind : bool { rendition, file };
@@ -156,20 +156,23 @@ Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPict
   const Table& asset = upload.document;
   const auto md5 = picture->fields.md5.in(asset);
   if (!md5) co_return co_await Upload::idleP();
-  if (!AssetPicture::isLookNew(asset) && !picture->isToBeSent(asset))
+  if (!AssetPicture::isLookNew(asset) && picture->state(asset) != AssetPicture::State::toBeSent)
     co_return co_await Upload::idleP();
   const std::string revision = revisionFor(upload, Kind::rendition);
   const auto jpeg = co_await upload.arguments.docStore->dataCache()->getP(std::string(*md5));
   if (jpeg) {
     co_await putRenditionP(upload, picture, revision, *jpeg);
-  } else {
-    log().warn("No data in cache for %s for photo ID %s. Huh.", picture->name,
-               upload.arguments.docId);
-    const Outcome made = co_await settled(makePicturesP(upload));
-    if (made.isData()) co_return;  // they are sent in a later step
-    co_await markRenditionMissingP(upload, *picture, revision);
+    co_return co_await updateRenditionP(upload, picture, revision);
   }
-  co_await updateRenditionP(upload, picture, revision);
+  log().warn("No data in cache for %s for photo ID %s. Huh.", picture->name,
+             upload.arguments.docId);
+  const Outcome made = co_await settled(makePicturesP(upload));
+  if (made.isData()) co_return;  // they are sent in a later step
+  // The service may have to create the rendition. If it can't be reached or is busy, it's asked
+  // again later.
+  const ServiceAnswer created = co_await settled(updateRenditionP(upload, picture, revision));
+  if (created.isError() && (created.httpStatus == 0 || created.httpStatus == 503)) co_await created;
+  co_await markRenditionMissingP(upload, *picture, revision);
 }
 
 Promise<void> UploadSteps::uploadAssetProxyP(Upload& upload) {

@@ -40,8 +40,9 @@ void attachPictures(const Upload& upload, const std::string& revision,
 Promise<void> noFieldsToUploadP(Upload& upload) {
   const Table& asset = upload.document;
   const std::string latest = upload.latestRevision();
-  const bool sendsPictures = std::ranges::any_of(
-      AssetPicture::kRenditions, [&](auto* picture) { return picture->isToBeSent(asset); });
+  const bool sendsPictures = std::ranges::any_of(AssetPicture::kRenditions, [&](auto* picture) {
+    return picture->state(asset) == AssetPicture::State::toBeSent;
+  });
   // Until the service has reported an upload, the latest revision may have somebody else's look.
   const bool movesPictures = sendsPictures && !Document::uploadedValues.in(asset);
   if (latest.empty() || latest == devSettingsLastSetAtRev.in(asset) ||

@@ -25,7 +25,7 @@ std::string calculateUploadStatus(const Table& document);
 
 inline bool shouldUploadRendition(const Table& asset, std::optional<std::string_view> revisionId,
                                   const AssetPicture& rendition) {
-  return rendition.isToBeSent(asset, revisionId);
+  return rendition.state(asset, revisionId) == AssetPicture::State::toBeSent;
 }
 
 // Whether the device's file is the one that the service's present link leads to.

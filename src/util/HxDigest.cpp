@@ -116,7 +116,7 @@ HxDigest::Sum HxDigest::hmac(std::string_view bytes, std::string_view algorithm,
 
 HxDigest::Sum HxDigest::digestFile(const std::string& path, std::string_view algorithm) {
   HxDigest digest(algorithm);
-  auto file = Universe::current().process().use<Files>().openToRead(path);
+  auto file = Universe::current().process().platform<Files>().openToRead(path);
   std::string piece(kPiece, '\0');
   for (uint64_t offset = 0; size_t size = file->read(offset, piece); offset += size)
     digest.update({piece.data(), size});

@@ -8,7 +8,7 @@ namespace {
 
 struct Brigades final : ModuleState {
   std::vector<LkBucketBrigade*> all;
-  void letGo() override { LkBucketBrigade::purgeAllBrigades(); }
+  void releaseObjects() override { LkBucketBrigade::purgeAllBrigades(); }
 };
 std::vector<LkBucketBrigade*>& brigades() { return Universe::current().state<Brigades>().all; }
 

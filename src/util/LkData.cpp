@@ -19,7 +19,7 @@ size_t length(const Value& value) {
 
 Ref<DataBlob> memoryMappedContentsOfFile(const std::string& path) {
   try {
-    Files& files = Universe::current().process().use<Files>();
+    Files& files = Universe::current().process().platform<Files>();
     auto known = files.attributes(path);
     auto volume = files.volume(path);
     auto own = files.volume(LkPathUtils::getStandardFilePath("zorvaAppData"));

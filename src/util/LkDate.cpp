@@ -23,7 +23,7 @@ constexpr sys_seconds kTimeZero = sys_days(2001y / January / 1);
 
 struct State final : ModuleState {
   explicit State(Universe& universe)
-      : localeId(universe.process().use<HxLocalizationUtils>().getLocaleId()) {}
+      : localeId(universe.process().platform<HxLocalizationUtils>().getLocaleId()) {}
   string localeId;
   std::map<std::pair<DateStyle, DateStyle>, Icu::DateFormat> formats;
   /// Lists show the same few dates again and again. (LkMemoryCache isn't used, since it would keep
@@ -33,7 +33,7 @@ struct State final : ModuleState {
 
 constexpr size_t kMostPoliteDates = 100;  // of each style
 
-const TimeZone& localZone() { return Universe::current().process().use<TimeZone>(); }
+const TimeZone& localZone() { return Universe::current().process().platform<TimeZone>(); }
 
 // Converting a time to what a clock shows.
 

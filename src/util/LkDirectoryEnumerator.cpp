@@ -16,7 +16,7 @@ LkDirectoryEnumerator::LkDirectoryEnumerator(const std::string& folder, bool ski
 void LkDirectoryEnumerator::enter(const std::string& folder) {
   std::vector<Files::Entry> entries;
   try {
-    entries = Universe::current().process().use<Files>().list(folder);
+    entries = Universe::current().process().platform<Files>().list(folder);
   } catch (const DiskError& error) {
     failures_.push_back({folder, error.message()});
     return;

@@ -19,7 +19,7 @@ using LkPathUtils::parent;
 
 namespace {
 
-Files& files() { return Universe::current().process().use<Files>(); }
+Files& files() { return Universe::current().process().platform<Files>(); }
 
 /// Calls `work` and returns its outcome. A DiskError becomes an error outcome.
 template <class F>
@@ -109,7 +109,7 @@ double offsetAt(double time) {
   using namespace std::chrono;
   auto second = sys_days(2001y / January / 1) + seconds(static_cast<int64_t>(std::floor(time)));
   return static_cast<double>(
-      Universe::current().process().use<TimeZone>().offsetAt(second).count());
+      Universe::current().process().platform<TimeZone>().offsetAt(second).count());
 }
 
 enum class Name : uint8_t { exact, unique };

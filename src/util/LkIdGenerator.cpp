@@ -8,7 +8,8 @@ namespace talvo::LkIdGenerator {
 
 std::string uuidInLowercaseHex() {
   std::string bytes(16, '\0');
-  Universe::current().process().use<Randomness>().fill(std::as_writable_bytes(std::span(bytes)));
+  Universe::current().process().platform<Randomness>().fill(
+      std::as_writable_bytes(std::span(bytes)));
   // Set the bits that mark a random UUID (version 4) of the common variant.
   bytes[6] = static_cast<char>((bytes[6] & 0x0f) | 0x40);
   bytes[8] = static_cast<char>((bytes[8] & 0x3f) | 0x80);

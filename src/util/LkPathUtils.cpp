@@ -18,7 +18,7 @@ std::pair<size_t, size_t> lastComponent(std::string_view path) {
 }  // namespace
 
 std::string getStandardFilePath(std::string_view key) {
-  const auto& paths = Universe::current().process().use<StandardFolders>().paths;
+  const auto& paths = Universe::current().process().platform<StandardFolders>().paths;
   auto found = paths.find(key);
   if (found == paths.end()) return {};
   bool isFile = key == "TranslatedStrings" || key == "MockZStrings";

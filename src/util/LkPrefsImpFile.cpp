@@ -25,7 +25,7 @@ void LkPrefsImpFile::report(const std::string& message) {
 void LkPrefsImpFile::read() {
   std::string text;
   try {
-    text = Universe::current().process().use<Files>().read(file_);
+    text = Universe::current().process().platform<Files>().read(file_);
   } catch (const DiskError& error) {
     isRead_ = error.is(std::errc::no_such_file_or_directory);
     // Try again when there is something to write.

@@ -17,8 +17,8 @@ namespace {
 template <Icu::NameOrder kOrder>
 struct Names final : ModuleState {
   explicit Names(Universe& universe)
-      : compare(Icu::makeComparison(universe.process().use<HxLocalizationUtils>().getLocaleId(),
-                                    kOrder)) {}
+      : compare(Icu::makeComparison(
+            universe.process().platform<HxLocalizationUtils>().getLocaleId(), kOrder)) {}
   const Icu::Comparison compare;
 };
 

@@ -37,7 +37,7 @@ class Streams final : public ModuleState {
     universe.process().shared<Listeners>().add(universe.mailbox());
   }
   ~Streams() override { universe_.process().shared<Listeners>().remove(universe_.mailbox()); }
-  void letGo() override { sources_.clear(); }
+  void releaseObjects() override { sources_.clear(); }
 
   const SourceEvent& source(std::string_view name) {
     auto found = sources_.find(name);

@@ -37,7 +37,7 @@ struct UndoManager final : ModuleState {
   using Stack = std::vector<Transaction>;
 
   static UndoManager& current() { return Universe::current().state<UndoManager>(); }
-  void letGo() override {
+  void releaseObjects() override {
     active.reset();
     undone.clear();
     done.clear();

@@ -20,8 +20,8 @@ namespace talvo {
 class ZuDocStore final : public DocumentStore {
  public:
   /// Opens the store of a catalog or user. ":memory:" and ":temp:" each create a new store, which
-  /// is deleted with its last client; its `catalogId()` opens it again. Raises an Error for any
-  /// other text that isn't an id, and if the app has chosen the slot store.
+  /// is deleted with its last client. Until then, its `catalogId()` opens it for further clients.
+  /// Raises an Error for any other text that isn't an id, and if the app has chosen the slot store.
   explicit ZuDocStore(std::string_view storeId);
   const std::string& catalogId() const noexcept override { return catalogId_; }
 

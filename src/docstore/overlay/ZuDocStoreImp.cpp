@@ -9,6 +9,7 @@
 #include "docstore/HxZuDocStorePath.h"
 #include "docstore/Nesting.h"
 #include "docstore/PageRequest.h"
+#include "docstore/overlay/EditRebase.h"
 #include "docstore/overlay/LocalOverlay.h"
 #include "docstore/overlay/ZuDocStoreArguments.h"
 #include "platform/LkDeviceUtils.h"
@@ -83,51 +84,6 @@ void recordDevelopRevision(Table& localOverlay, const Table& serverValue) {
       "devSettingsLastSetAtRev",
       link.isText() ? Value(href.substr(href.size() - std::min(href.size(), kRevision))) : Value());
   localOverlay.set("_localOnly", notes);
-}
-
-/// Adds to both sides of a conflict the device on which each was made. The merge leaves this out if
-/// the same device had made the previous version.
-void addDevicesToConflict(const Table& base, const Table& local, const Table& serverValue,
-                          LocalOverlay::Rebased& rebased) {
-  constexpr const char* kDevice = "changedOnDevice";
-  const Value &ours = local[kDevice], &theirs = serverValue[kDevice];
-  if (theirs.isAbsent() || theirs == ours || base[kDevice] != ours) return;
-  rebased.local.set(kDevice, ours);
-  rebased.conflict.set(kDevice, theirs);
-}
-
-/// Removes a note of the device from a document's local overlay, and returns it.
-Value removeNote(Table& localOverlay, const char* name) {
-  const Value note = LkTableUtils::derefOpt(localOverlay, "_localOnly", name);
-  if (note.isAbsent()) return {};
-  Table notes = localOverlay["_localOnly"].table().copy();
-  notes.set(name, {});
-  localOverlay.set("_localOnly", notes);
-  return note;
-}
-
-/// Returns the versions to compare when a new value comes from the service. Removes from the local
-/// overlay the notes of what was sent, and edits that somebody's later edit has replaced.
-LocalOverlay::Sides sidesOf(std::string_view docType, const Value& lastServerValue,
-                            Table& localOverlay, const Table& serverValue, const Value& taken) {
-  Table base = lastServerValue.tableOrEmpty();
-  Value uploaded = removeNote(localOverlay, "_uploadedValues");
-  const Table unanswered = removeNote(localOverlay, "_unansweredValues").tableOrEmpty();
-  if (!taken.isAbsent()) {
-    uploaded = taken;
-  } else {
-    for (const Value& sent : unanswered.items()) {
-      base = LocalOverlay::baseAfter(base, sent.table(), serverValue);
-      if (uploaded.isTable())
-        uploaded = LocalOverlay::baseAfter(uploaded.table(), sent.table(), serverValue);
-    }
-    LocalOverlay::dropSupersededEdits(docType, localOverlay, unanswered, base, serverValue);
-    // A document that was created here exists on the service only if this upload has arrived.
-    if (uploaded.isAbsent() && lastServerValue.isAbsent() && unanswered.length() == 1 &&
-        !serverValue["_deleted"].isTrue())
-      uploaded = unanswered[1];
-  }
-  return {base, localOverlay, serverValue, localOverlay["_conflict"], uploaded};
 }
 
 }  // namespace
@@ -333,7 +289,7 @@ Table ZuDocStoreImp::setServerValues(const Table& documents) {
   change([&] {
     for (const Table& document : good)
       logEntries.push_back(putServerValue(document["docType"].text(), document["docId"].text(),
-                                          document["value"].table(), false, document["taken"]));
+                                          document["value"].table(), false, document["accepted"]));
   });
   for (const Value& entry : logEntries) logConflict(entry);
   return refused;
@@ -358,7 +314,7 @@ std::optional<ZuDocStoreImp::Row> ZuDocStoreImp::findAndRepairRow(std::string_vi
 
 Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view docId,
                                     const Table& serverValue, bool clearsLocalOverlay,
-                                    const Value& taken) {
+                                    const Value& accepted) {
   std::optional<Row> stored = findAndRepairRow(docId);
   if (stored && stored->docType != docType) {
     // Only a document that the service never had is replaced. Somebody edited it under the wrong
@@ -372,11 +328,11 @@ Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view d
     insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});
     return {};
   }
-  if (taken.isAbsent() && areEqual(stored->serverValue.tableOrEmpty(), serverValue) &&
+  if (accepted.isAbsent() && areEqual(stored->serverValue.tableOrEmpty(), serverValue) &&
       (clearsLocalOverlay ||
-       !LocalOverlay::hasNeedlessEdits(stored->localOverlay.tableOrEmpty(), serverValue)))
+       !EditRebase::hasNeedlessEdits(stored->localOverlay.tableOrEmpty(), serverValue)))
     return {};
-  return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay, taken);
+  return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay, accepted);
 }
 
 void ZuDocStoreImp::logConflict(const Value& entry) {
@@ -392,20 +348,19 @@ constexpr const char* kChangeBoth = R"(
     WHERE docId == ?)";
 
 Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, const Row& stored,
-                            const Table& serverValue, bool clearsLocalOverlay, const Value& taken) {
-  Table before = stored.localOverlay.tableOrEmpty().copy();
+                            const Table& serverValue, bool clearsLocalOverlay,
+                            const Value& accepted) {
+  const Table lastValue = stored.serverValue.tableOrEmpty();
+  Table before = stored.localOverlay.tableOrEmpty();
   if (clearsLocalOverlay) before = {{"_localOnly", before["_localOnly"]}};
-  const auto sides = sidesOf(docType, stored.serverValue, before, serverValue, taken);
-  const Table base = sides.base.table();
-
-  auto rebased = LocalOverlay::rebaseLocalOverlay(sides);
-  LocalOverlay::resolveConflictsByRule(docType, rebased);
-  auto& [after, conflict] = rebased;
+  auto [after, conflict] = EditRebase::rebase({.docType = docType,
+                                               .oldValue = stored.serverValue,
+                                               .localOverlay = before,
+                                               .newValue = serverValue,
+                                               .accepted = accepted});
   LocalOverlay::updateUploadStatus(after);
   if (serverValue["_deleted"].isTrue()) after.set("_zuMetadataUploadStatus", "uploaded");
-
   if (!conflict.empty()) {
-    addDevicesToConflict(base, before, serverValue, rebased);
     after.set("_conflict", conflict);
     LkLogging::log("ZuDocStoreImp :: conflict")
         .debug("flagged new conflict on %s %s\n\nnew localOverlay is %s", docType, docId, after);
@@ -417,14 +372,15 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   if (conflict["develop"].isAbsent() && after["develop"].isAbsent() &&
       !areEqual(stored.document(docId)["develop"].tableOrEmpty(), develop))
     recordDevelopRevision(after, serverValue);
-  trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, base,
+  trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, lastValue,
         stored.localOverlay, serverValue, after);
-  if (!areEqual(base["favorites"], serverValue["favorites"]))
+  if (!areEqual(lastValue["favorites"], serverValue["favorites"]))
     LkLogging::log("ZuDocStoreImp :: favorites")
-        .debug("favorites of %s from %s to %s", docId, base["favorites"], serverValue["favorites"]);
+        .debug("favorites of %s from %s to %s", docId, lastValue["favorites"],
+               serverValue["favorites"]);
   database_->exec(kChangeBoth, encoded(serverValue), encoded(after), docId);
 
-  if (conflict.empty() && sides.conflict.isAbsent()) return {};
+  if (conflict.empty() && before["_conflict"].isAbsent()) return {};
   auto orMissing = [](const Value& value) { return value.isAbsent() ? "(missing)" : value; };
   return Table{{"docId", docId},
                {"docType", docType},

@@ -37,8 +37,9 @@ class ZuDocStoreImp final : public Closeable {
 
   // Documents.
 
-  /// Returns the document, with `_docId`, `_docType` and `_changeCounter`, and its local overlay.
-  /// With `separateValues` the document is the service's last value, without the overlay. A
+  /// Returns two values: the document, with `_docId`, `_docType` and `_changeCounter`, and its
+  /// local overlay. A missing document has only `_docId` and `_docType`. With `separateValues`, the
+  /// first value is the service's last value, without the overlay; absent if there is none. A
   /// document of another type is treated as missing.
   Values docValue(std::string_view docType, std::string_view docId, bool separateValues = false);
   /// Merges `overlay` into the local overlays of all documents in `docIds`, or of none if that
@@ -56,9 +57,9 @@ class ZuDocStoreImp final : public Closeable {
   void setServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                       bool clearsLocalOverlay = false);
   /// Stores the service's values of several documents, each {docType = ..., docId = ..., value =
-  /// ...}. After an upload, `taken` has the fields that were sent, so that only later edits stay.
-  /// Returns a list of the documents that can't be stored because of their content, each {docId =
-  /// ..., error = ...}. All others are stored, or none.
+  /// ...}. After an upload, the entry of a document also has `accepted`: the fields that were sent.
+  /// Then only later edits stay. Returns a list of the documents that can't be stored because of
+  /// their content, each {docId = ..., error = ...}. All others are stored in one transaction.
   Table setServerValues(const Table& documents);
   /// Resolves a conflict: "local" keeps the edits, to be sent to the service; "server" discards
   /// them. Merges `overlay` into the local overlay in the same write. Raises an Error unless the
@@ -126,9 +127,9 @@ class ZuDocStoreImp final : public Closeable {
   // Both return an entry for the log of conflicts if a conflict began or ended; else an absent
   // value.
   Value putServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
-                       bool clearsLocalOverlay, const Value& taken = {});
+                       bool clearsLocalOverlay, const Value& accepted = {});
   Value rebase(std::string_view docType, std::string_view docId, const Row& stored,
-               const Table& serverValue, bool clearsLocalOverlay, const Value& taken);
+               const Table& serverValue, bool clearsLocalOverlay, const Value& accepted);
 
   void logConflict(const Value& entry);
 

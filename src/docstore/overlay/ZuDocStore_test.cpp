@@ -10,6 +10,7 @@
 #include "testing/Documents.h"
 #include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
+#include "util/LkData.h"
 
 namespace talvo {
 namespace {
@@ -387,6 +388,17 @@ TEST_F(ZuDocStoreTest, NamesStoresAndChecksItsArguments) {
   EXPECT_THROW((void)store->resolveConflictP("asset", kDoc, 1, "both"), Error);
   EXPECT_EQ(outcomeOf(store->docValueOnceP("asset", "1")),
             "error, ZuDocStore:docValueOnceP: docID must be a 32-digit lowercase hex ID");
+}
+
+TEST_F(ZuDocStoreTest, ItsDataCacheOpensOnceTheDiskWorks) {
+  auto store = make<ZuDocStore>(kCatalog);
+  device.disk().faults = {.worksFor = 0};
+  EXPECT_THAT(outcomeOf(store->dataCache()->pathP()), testing::StartsWith("error, "));
+  auto jpeg = LkData::make("fjord");
+  EXPECT_THAT(outcomeOf(store->dataCache()->putP("norway", jpeg)), testing::StartsWith("error, "));
+  device.disk().faults = {};
+  EXPECT_EQ(outcomeOf(store->dataCache()->putP("norway", jpeg)), "data, fjord");
+  EXPECT_THAT(outcomeOf(store->dataCache()->pathP()), testing::EndsWith("/previewCache"));
 }
 
 TEST_F(ZuDocStoreTest, GivesWayToTheSlotStore) {

@@ -34,8 +34,9 @@ class HxDocStore final : public Closeable {
   // Reading. A behaviour has the unknown value until its first value has arrived.
 
   Promise<Table> docValueP(std::string_view docId, std::string_view slot = "main");
-  /// Reads up to 50 documents of a slot and returns them by id. A document whose fields are damaged
-  /// has no `_changeCounter`, and only the device's notes.
+  /// Reads up to 50 documents of a slot and returns them by id. A missing document is marked
+  /// {_empty = true}. A document whose fields are damaged has no `_changeCounter`, and only the
+  /// device's notes.
   Promise<Table> docValuesP(const Table& docIds, std::string_view slot = "main");
   /// Follows a document. After an error it is read again every few seconds.
   Behavior<Table> docValueB(std::string_view docId, std::string_view slot = "main");
@@ -68,11 +69,12 @@ class HxDocStore final : public Closeable {
   /// Makes the worker write down which lines of scripts it has run (tools/coverage/DumpCoverage.h).
   AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
 
-  /// The path of the database. It also opens the store on other threads.
+  /// The path of the database. With this path, `atPath` opens the same store on any thread.
   const std::string& path() const noexcept { return path_; }
   /// Sets the level of the log that all handles of this store share on this thread.
   void setLogLevel(std::string_view level);
-  /// The latest failed writes as a section for the diagnostic log; std::nullopt if there were none.
+  /// The latest failures of `setDocValueP` and `bulkSetDocValueP` as a section for the diagnostic
+  /// log; std::nullopt if there were none.
   std::optional<LogSection> sendDiagnosticLogData() const;
 
   std::string_view className() const noexcept override { return "HxDocStore"; }

@@ -36,13 +36,14 @@ class HxDocStoreImp final : public Closeable {
   /// Applies an overlay (HxTableMerge.h) to the document with the overlay's `_id` and `_slot`.
   /// Returns the hash of the document's new body.
   std::string applyOverlay(const Table& overlay);
-  /// Applies a list of overlays, each {overlay = ...}: all or none. With `onlyWhile`, such as
-  /// {field = "_localOnly/preview/md5", value = "0f3a..."}, a document in which that field has
-  /// another value is left alone. A deleted document stays deleted; only its notes can change. A
-  /// missing document can't be deleted. Raises an Error if `type` isn't the document's type, and if
-  /// a new document with a `type` has an id that isn't 32 hexadecimal digits.
+  /// Applies a list of overlays, each {overlay = ...}: all or none. With `onlyWhile` beside the
+  /// overlay, such as {field = "_localOnly/preview/md5", value = "0f3a..."}, a document in which
+  /// that field has another value is left alone. A deleted document stays deleted; only its notes
+  /// can change. A missing document can't be deleted. Raises an Error if the overlay's `type` isn't
+  /// the document's, and if a new document with a `type` has an id that isn't 32 hexadecimal
+  /// digits.
   void applyOverlays(const Table& edits);
-  /// Copies a document to another slot. Raises an Error if the first slot is empty.
+  /// Copies a document to another slot. Raises an Error if there is no document in `fromSlot`.
   std::string copySlotToSlot(std::string_view docId, std::string_view fromSlot,
                              std::string_view toSlot);
   /// Writes up to 100 documents in one transaction: all or none.

@@ -41,7 +41,7 @@ TEST_F(HxDocStoreTest, ShowsOneThreadWhatAnotherWrites) {
   auto store = HxDocStore::atPath(":memory:");
   std::vector<std::string> seen;
   std::string hash;
-  device.process().use<Threads>().start("B", [&, path = store->path()] {
+  device.process().platform<Threads>().start("B", [&, path = store->path()] {
     Behavior follower =
         HxDocStore::atPath(path)->docValueB("testDocId")->onDataB([&](Value document) {
           seen.push_back(shown(document));

@@ -25,10 +25,9 @@ class HxSyncAgent final : public Closeable {
  public:
   HxSyncAgent(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& peer, std::string name);
 
-  /// Receives the changes that are new at the peer, and merges them. Returns whether there were
-  /// any.
+  /// Receives the next changes from the peer, and merges them. Returns whether there were any.
   Running<bool> getChangesP();
-  /// Sends local changes to the peer. Returns whether there were any.
+  /// Sends the next local changes to the peer. Returns whether there were any.
   Running<bool> sendUpdatesP();
   /// Receives and sends until there are no changes left on either side. Returns whether there were
   /// any, or "stopped" after `stopAutomaticSync`.
@@ -40,7 +39,7 @@ class HxSyncAgent final : public Closeable {
   void stopAutomaticSync();
 
   const Ref<HxSyncPeer>& syncPeer() const noexcept { return peer_; }
-  /// Adds an object that is closed with the agent, or when it is removed.
+  /// Adds an object that is closed with the agent, or by `removeHelperObject`.
   void attachHelperObject(const Ref<Closeable>& helper) { addCloseTarget(helper); }
   void removeHelperObject(const Ref<Closeable>& helper);
   /// Sets the level of the log in which the agent describes its work.

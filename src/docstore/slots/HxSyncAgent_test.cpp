@@ -551,7 +551,7 @@ TEST_F(HxSyncAgentTest, ComparesDeeplyNestedDocumentsQuickly) {
     for (int level = 1; level < 60; level++) table = Table{{"inner", table}};
     return table;
   };
-  const Table agreed = SyncMerge::agreedAfter(nested(3), nested(2), nested(1));
+  const Table agreed = SyncMerge::agreedAfterLostResponse(nested(3), nested(2), nested(1));
   EXPECT_TRUE(LkTableUtils::deepEquals(agreed, nested(1), 100));
 }
 

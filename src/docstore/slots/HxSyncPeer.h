@@ -13,7 +13,8 @@ class HxSyncPeer : public Closeable {
   /// Returns the documents that have changed at the peer since a position, which is absent at
   /// first. The result's `continueFrom` is the next position, a text or a number. Each document has
   /// its `_id`, the peer's stamp of this version as `_timestamp`, and either all of its fields or
-  /// `_deleted`. It may have `_serverProvidedMetadata`, which only the peer changes.
+  /// `_deleted`. It may have `_serverProvidedMetadata`, which only the peer changes. If the result
+  /// has `forceReconcile`, the agent looks for documents to merge even if it has received none.
   virtual Promise<Table> changedDocsP(const Value& since) = 0;
 
   /// Sends a list of updates (SyncMerge::updateFor). Returns those that the peer refuses, by

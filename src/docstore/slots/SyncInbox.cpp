@@ -115,7 +115,7 @@ Promise<void> SyncInbox::mergeBatchP(Table ids) {
     const Table received = value.table();
     if (received["_changeCounter"].isAbsent()) continue;  // missing or damaged
     mergeInto(merged, received, main[id].table(),
-              SyncMerge::agreedAfter(received, sent[id].table(), agreed[id].table()));
+              SyncMerge::agreedAfterLostResponse(received, sent[id].table(), agreed[id].table()));
     // An older copy in the outbox would undo the peer's change.
     done.append(Table{{"_id", id}, {"_slot", agent_ + "-outbox"}});
     done.append(

@@ -65,7 +65,8 @@ Table SyncMerge::statusOverlay(const Value& docId, std::string_view agent, const
   return {{"_id", docId}, {"_slot", "main"}, {"_syncStatus", Table{{agent, change}}}};
 }
 
-Table SyncMerge::agreedAfter(const Table& incoming, const Table& sent, const Table& agreed) {
+Table SyncMerge::agreedAfterLostResponse(const Table& incoming, const Table& sent,
+                                         const Table& agreed) {
   if (sent["_empty"].isTrue() || sent["_deleted"].isTrue() || isDamaged(sent)) return agreed;
   Table result = agreed.copy();
   for (auto [key, ours] : sent) {
@@ -74,7 +75,8 @@ Table SyncMerge::agreedAfter(const Table& incoming, const Table& sent, const Tab
     if (LkTableUtils::deepEquals(theirs, ours, kDeepest)) {
       result.set(key, ours);
     } else if (theirs.isTable() && ours.isTable()) {
-      result.set(key, agreedAfter(theirs.table(), ours.table(), agreed[key].tableOrEmpty()));
+      result.set(key,
+                 agreedAfterLostResponse(theirs.table(), ours.table(), agreed[key].tableOrEmpty()));
     }
   }
   for (auto [key, value] : agreed)

@@ -26,7 +26,7 @@ Table statusOverlay(const Value& docId, std::string_view agent, const Table& cha
 
 /// Returns the agreed value after an upload whose response was lost. A field is agreed on if the
 /// peer's new value has it as it was sent.
-Table agreedAfter(const Table& incoming, const Table& sent, const Table& agreed);
+Table agreedAfterLostResponse(const Table& incoming, const Table& sent, const Table& agreed);
 
 struct Merged {
   Table main;
@@ -35,7 +35,8 @@ struct Merged {
 /// Merges the peer's new value into the local document. An empty document stands for a missing one.
 Merged merge(std::string_view agent, const Table& incoming, const Table& main, const Table& agreed);
 
-/// Returns whether a document may be sent: it has no conflict, or its conflicts are resolved.
+/// Returns whether a document may be sent: it has no conflict, its conflicts are resolved, or it is
+/// deleted.
 bool isSendable(const Table& main, std::string_view agent);
 
 /// Returns the update to send to the peer; std::nullopt if the peer has all fields already. The

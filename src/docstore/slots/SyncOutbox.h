@@ -21,7 +21,8 @@ class SyncOutbox final : public Object {
   SyncOutbox(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& peer, const std::string& agent,
              Log& log);
 
-  /// Copies documents from the slot "main" to the outbox. Leaves out those that may not be sent.
+  /// Copies documents from the slot "main" to the outbox. Leaves out those that may not be sent,
+  /// and those in which the peer has all fields already.
   Running<void> putP(Table documents);
   /// Sends all documents in the outbox. Returns whether there was anything to send. Ends with an
   /// error if the peer refuses a document, or fails.

@@ -13,7 +13,7 @@ struct NetworkTest : Simulated {
   std::pair<std::string, double> ask(const std::string& url, const char* method = "GET") {
     std::string heard;
     double begun = world.now();
-    auto request = device.process().use<Transport>().getOrPut(
+    auto request = device.process().platform<Transport>().getOrPut(
         {.method = method, .url = url}, {.timeout = 10}, [&](const Transport::Event& event) {
           if (auto* response = std::get_if<HttpResponse>(&event)) {
             heard = std::to_string(response->status) + " " + std::string(response->body.view());

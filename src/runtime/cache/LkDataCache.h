@@ -25,7 +25,7 @@ class LkDataCache final : public Closeable {
   /// Registers the init module of the cache's workers.
   static void addWorkersTo(ModuleRegistry& registry);
 
-  /// `path` is a folder; see LkDataCacheService.
+  /// `path` is a folder; see LkDataCacheService. Without a path, opens the app's default cache.
   explicit LkDataCache(const std::string& path = {});
   std::string_view className() const noexcept override { return "LkDataCache"; }
 
@@ -48,8 +48,8 @@ class LkDataCache final : public Closeable {
   Running<Blob> putP(const std::string& key, const Blob& data);
   /// Stores several blobs by key, all or none. This is faster than storing one after another.
   Running<void> putAllP(const Table& blobs);
-  /// Removes a blob from the disk. Whoever uses it now can continue, and until then it is still
-  /// found.
+  /// Removes a blob from the disk. Fails if the disk doesn't have the key. `getP` and `getB` still
+  /// return the blob as long as it is in memory.
   Running<void> removeP(const std::string& key);
 
   /// Returns the next keys as a list: the first ones, or those that follow `from`. The list is

@@ -27,7 +27,7 @@ class LkDataCacheService {
   /// file. With `alone`, a thread can read even if the disk is full, as long as no other thread has
   /// the store open.
   enum class Access : uint8_t { shared, alone };
-  /// `share` is the part of the store's cache memory that this thread may use.
+  /// `share` is the part of the store's cache memory that this thread may use, from 0 to 1.
   LkDataCacheService(const std::string& path, double share, Access access = Access::shared);
 
   /// Returns null if the store doesn't have the key.

@@ -52,7 +52,7 @@ TEST(LkDataCacheThreads, TellOneAnotherWhatTheyStored) {
     }
   };
   std::latch otherHasEnded(1);
-  process.use<Threads>().start(
+  process.platform<Threads>().start(
       "other", [&] { exchange("theirs", "mine"); }, [&] { otherHasEnded.count_down(); });
   {
     ThreadLoop loop(process, "main");

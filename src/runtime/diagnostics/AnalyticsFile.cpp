@@ -14,7 +14,7 @@ constexpr uint64_t kFull = 1000000;
 class FileTracker final : public AnalyticsTracker {
  public:
   explicit FileTracker(std::string path)
-      : files_(Universe::current().process().use<Files>()), path_(std::move(path)) {
+      : files_(Universe::current().process().platform<Files>()), path_(std::move(path)) {
     open();
   }
 

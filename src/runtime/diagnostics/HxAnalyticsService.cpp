@@ -29,7 +29,7 @@ class Client final : public ModuleState {
     feeds_.insert_or_assign(std::string(key), std::move(feed));
   }
 
-  void letGo() override {
+  void releaseObjects() override {
     feeds_.clear();
     worker_ = nullptr;
     pool_ = nullptr;

@@ -26,7 +26,7 @@ Running<void> storeAppStateData(std::string_view key, const Value& value);
 Running<void> storeAppStateDataB(std::string_view key, const AnyBehavior& value);
 
 /// Returns a promise with the same outcome. When it resolves, sends the record that
-/// `recordsByStatus` has for the outcome's status, or for "canceled".
+/// `recordsByStatus` has under the outcome's status, such as "data", "error" or "canceled".
 AnyPromise sendAnalyticsP(const AnyPromise& promise, const Table& recordsByStatus);
 
 /// Called by the host to send a record.

@@ -15,7 +15,7 @@ namespace {
 
 Table factsOfTheDevice() {
   const HxPlatformInfo& info = HxPlatformInfo::current();
-  const auto& localization = Universe::current().process().use<HxLocalizationUtils>();
+  const auto& localization = Universe::current().process().platform<HxLocalizationUtils>();
   auto ifKnown = [](const std::string& name) { return name == "Unknown" ? Value() : Value(name); };
   Value device = info.isiPhone    ? Value("iPhone")
                  : info.isiPad    ? Value("iPad")
@@ -63,7 +63,7 @@ void HxAnalyticsServiceImp::addTo(ModuleRegistry& registry) {
     HxCurrentThread::setThreadPriority(Threads::Priority::low);
     auto service = std::make_shared<Service>();
     onMessageNoCancel(init, [service](const Table& options) {
-      auto& manager = Universe::current().process().use<HxAnalyticsManager>();
+      auto& manager = Universe::current().process().platform<HxAnalyticsManager>();
       if (auto tracker = manager.initAnalytics(options)) service->tracker = std::move(tracker);
     });
     onMessageNoCancel(storeAppStateData, [service](std::string_view key, const Value& value) {

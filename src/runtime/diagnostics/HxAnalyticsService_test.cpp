@@ -169,7 +169,7 @@ TEST_F(HxAnalyticsServiceTest, ReportsHowPromisesEnd) {
 
 /// Whoever should have resolved a promise.
 struct Undone final : ModuleState {
-  void letGo() override { work = nullptr; }
+  void releaseObjects() override { work = nullptr; }
   Ref<LkPromiseResolver> work;
 };
 

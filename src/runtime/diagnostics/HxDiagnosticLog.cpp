@@ -24,7 +24,7 @@ constexpr double kTimeout = 8;  // seconds for values that are still to come
 constexpr double kProgressStep = 0.5;
 
 struct State final : ModuleState {
-  void letGo() override { worker = nullptr; }
+  void releaseObjects() override { worker = nullptr; }
   HxWorkerThread& client() {
     if (!worker) worker = make<HxWorkerThread>(kWorker);
     return *worker;

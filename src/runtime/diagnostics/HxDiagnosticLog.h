@@ -26,7 +26,7 @@ struct LogSection {
   std::string id;     ///< unique within a report; a later section replaces an earlier one
   double weight = 0;  ///< sections are sorted by weight, the lowest first
   Value body;         ///< a text or a table
-  bool outputForAutomation = false;
+  bool outputForAutomation = false;  ///< whether the automation data includes the section
 };
 
 namespace HxDiagnosticLog {
@@ -49,8 +49,8 @@ void sendDiagnosticLogRequest();
 /// "receiveThreadStats" and a table, which has `threadName`, and `currentSize`, `peakSize` and
 /// `sizeAfterGC` in KiB.
 void requestThreadStats();
-/// Returns whether reports also contain their data in a form for programs. Developers switch this
-/// on.
+/// Returns whether reports also have automation data: the tables of sections in a form for
+/// programs. Developers switch this on.
 bool outputsAutomation();
 
 /// Adds a section to the report that is being created.
@@ -69,8 +69,8 @@ Report generateHtmlReportP(std::string_view appName);
 /// Loads a module on the log's worker. The module can add handlers for further requests, which
 /// `makeEnhancedRequestP` sends. Resolves with true.
 Promise<bool> registerDiagnosticUtilityP(std::string_view moduleName);
-/// Sends a request to a module that `registerDiagnosticUtilityP` has loaded. Resolves with false if
-/// no module handles this message.
+/// Sends a request to a module that this thread has loaded with `registerDiagnosticUtilityP`.
+/// Resolves with false if no such module handles this message.
 AnyPromise makeEnhancedRequestP(std::string_view message, Values values = {});
 
 /// Returns whether the value is a text, a number or a boolean.

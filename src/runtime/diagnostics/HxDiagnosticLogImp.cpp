@@ -26,7 +26,7 @@ struct ThreadStats {
 /// What has been collected for the current report.
 struct Collection final : ModuleState {
   static Collection& current() { return Universe::current().state<Collection>(); }
-  void letGo() override { sections.clear(), automation.clear(); }
+  void releaseObjects() override { sections.clear(), automation.clear(); }
 
   HxDiagnosticLogPage::Sections sections;
   std::map<std::string, Value> automation;

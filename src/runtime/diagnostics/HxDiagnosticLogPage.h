@@ -18,8 +18,8 @@ std::string page(std::string_view appName, const Sections& sections);
 std::string renderBody(const Table& body);
 /// Returns a duration as text, for example "75 seconds (1 minutes, 15 seconds)".
 std::string uptimeText(double seconds);
-/// Converts the body of a section to plain data, for programs that read the report. Each chart is
-/// replaced by its title and numbers.
+/// Converts the body of a section to plain data, for programs that read the report. Each sparkline
+/// is replaced by its title and numbers, and ready-made HTML by its raw data.
 Value automationData(const Value& body);
 
 }  // namespace talvo::HxDiagnosticLogPage

@@ -22,7 +22,7 @@ class HxDiagnosticLogRingBuffer {
     size_t size = 1000;                      ///< the most rows that are kept
     std::vector<std::string> titles;         ///< of the columns
     bool accumulate = false;                 ///< adds up the rows, for running totals
-    std::function<Values(Args)> mapFn = {};  ///< converts what is added to a row
+    std::function<Values(Args)> mapFn = {};  ///< converts the values passed to `add` into a row
   };
   explicit HxDiagnosticLogRingBuffer(Options options) : options_(std::move(options)) {}
 

@@ -24,7 +24,7 @@ std::string folder() {
 
 void writeLine(std::string_view fileName, std::string_view line) {
   (void)LkFileUtils::mkdir(folder()).valuesOrThrow();
-  auto file = Universe::current().process().use<Files>().openToAppend(pathOf(fileName));
+  auto file = Universe::current().process().platform<Files>().openToAppend(pathOf(fileName));
   file->write(std::string(line) + "\n");
 }
 

@@ -12,7 +12,7 @@ namespace talvo::HxFindSymbolInUniverse {
 namespace {
 
 struct Roots final : ModuleState {
-  void letGo() override { byName.clear(); }
+  void releaseObjects() override { byName.clear(); }
   std::map<std::string, std::function<Value()>> byName;
 };
 

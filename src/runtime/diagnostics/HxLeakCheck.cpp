@@ -202,7 +202,7 @@ std::string dumpThisUniverseWithOptions(const Table& options) {
     addLiveObjects(dump);
   }
   // Written in one piece, since other threads append to the same file.
-  universe.process().use<Files>().openToAppend(path)->write(dump.text());
+  universe.process().platform<Files>().openToAppend(path)->write(dump.text());
   return path;
 }
 

@@ -81,7 +81,7 @@ class LoggerRegistry final : public ModuleState {
   /// Returns whether this traceback is new, and remembers it.
   bool addIfNew(const std::string& traceback) { return seen_.insert(traceback).second; }
 
-  void letGo() override { configured_.clear(); }
+  void releaseObjects() override { configured_.clear(); }
 
  private:
   Ref<HxLogger> find(std::string_view name) const {

@@ -77,7 +77,7 @@ class Workers {
   }
 
   void start(const std::shared_ptr<Worker>& worker) {
-    process_.use<Threads>().start(
+    process_.platform<Threads>().start(
         worker->id, [this, worker] { begin(worker); }, [this, id = worker->id] { ended(id); });
     ending_.started(worker);
   }

@@ -61,7 +61,7 @@ class Dispatcher final : public ModuleState {
   }
   static Dispatcher& current() { return Universe::current().state<Dispatcher>(); }
 
-  void letGo() override {
+  void releaseObjects() override {
     for (auto& [key, pending] : std::exchange(pending_, {})) {
       pending.close();
       pending.task->send(Message::Status::orphaned, "", {});

@@ -23,7 +23,8 @@
 
 namespace talvo {
 
-/// The answer of a handler.
+/// The answer of a handler: the values of `node`, or the outcome of `promise`. If both are null,
+/// `outcome` is the answer.
 class Answer {
  public:
   /// True, for a handler that returns nothing.
@@ -93,6 +94,7 @@ void onMessageNoCancel(std::string_view message, F handler) {
 /// Called by a handler to close an object as soon as the answer has been sent.
 void deferredClose(Ref<Closeable> object);
 
+/// Returns the names of the messages for which this thread has a handler.
 std::vector<std::string> getInstalledMessages();
 
 /// From now on, counts this thread's requests and measures their times, for the diagnostic log.
@@ -113,8 +115,9 @@ const std::map<std::string, RequestStats, std::less<>>& requestStats();
 void serveThisThread();
 /// Delays all requests until the promise has resolved, for a worker that isn't ready yet.
 void holdUntil(const AnyPromise& ready);
-/// Calls `action` when no request is waiting for a promise any more. With `no`, only those requests
-/// count that can't be canceled.
+/// Calls `action` once, when no request is waiting for a promise any more. If `which` is `yes`, all
+/// requests count; if it is `no`, only those that can't be canceled. A later call with the same
+/// `which` replaces an action that hasn't been called yet.
 void whenAllAreAnswered(Cancelable which, std::function<void()> action);
 
 }  // namespace HxRequestDispatcher

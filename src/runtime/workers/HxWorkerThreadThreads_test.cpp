@@ -38,7 +38,7 @@ TEST(HxWorkerThreadThreads, TwoClientsShareAWorker) {
           ->runUntilDone();
   };
   std::latch otherHasEnded(1);
-  process.use<Threads>().start("other client", ask, [&] { otherHasEnded.count_down(); });
+  process.platform<Threads>().start("other client", ask, [&] { otherHasEnded.count_down(); });
   {
     ThreadLoop loop(process, "main");
     Universe::Entered entered(loop.universe());

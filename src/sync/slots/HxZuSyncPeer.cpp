@@ -31,7 +31,7 @@ constexpr size_t kErrorsShown = 30;
 
 struct Failures final : ModuleState {
   static Failures& current() { return Universe::current().state<Failures>(); }
-  void letGo() override { latest.clear(); }
+  void releaseObjects() override { latest.clear(); }
   std::deque<Value> latest;
 };
 

@@ -21,7 +21,7 @@ using Lines = std::map<int, bool>;
 }  // namespace
 
 void GcovCoverage::convert(const Paths& paths) {
-  Files& disk = Universe::current().process().use<Files>();
+  Files& disk = Universe::current().process().platform<Files>();
   auto forEachLine = [&](const std::string& path, const auto& visit) {
     const SharedBytes bytes = disk.map(path);
     for (auto line : std::views::split(bytes.view(), '\n'))

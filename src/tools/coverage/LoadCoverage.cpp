@@ -63,7 +63,7 @@ class Reader {
 CoverageResults LoadCoverage::loadCoverageFile(
     const std::string& path, const CoverageProgress& progress,
     const std::function<void(const std::function<void()>& report)>& perLine) {
-  const SharedBytes bytes = Universe::current().process().use<Files>().map(path);
+  const SharedBytes bytes = Universe::current().process().platform<Files>().map(path);
   Reader reader;
   size_t done = 0;
   const auto report = [&] {

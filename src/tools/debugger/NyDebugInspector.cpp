@@ -49,7 +49,7 @@ function inspector.lookAt(...)
   return list
 end
 
-function inspector.letGo()
+function inspector.release()
   frames, ids, objects = {}, {}, {}
   globals.DEBUGGING = nil
 end
@@ -279,7 +279,7 @@ end
 
 function inspector.getInteractive() return interactive end
 
-inspector.letGo()
+inspector.release()
 return inspector
 )lua";
 

@@ -12,10 +12,10 @@ class NyDebugInspector {
  public:
   explicit NyDebugInspector(const ScriptEngine& engine);
 
-  /// Selects the coroutines to inspect, innermost first, until `letGo` is called. Returns a list of
-  /// their stack frames. The other functions refer to a frame by its index there, from 1.
+  /// Selects the coroutines to inspect, innermost first, until `release` is called. Returns a list
+  /// of their stack frames. The other functions refer to a frame by its index there, from 1.
   Table lookAt(const std::vector<lua_State*>& coroutines);
-  void letGo() { call("letGo", {}); }
+  void release() { call("release", {}); }
 
   /// Returns the answer to a command about a frame or an object, such as "stack". Returns an absent
   /// value if there is no such frame or object.

@@ -71,7 +71,7 @@ int countLevels(lua_State* script) {
 DebuggedThread::DebuggedThread(unsigned id, Universe& universe)
     : id(id),
       name(universe.name().empty() ? "Unnamed" : universe.name()),
-      readStack(universe.process().use<Threads>().stackReader()),
+      readStack(universe.process().platform<Threads>().stackReader()),
       mailbox_(universe.mailbox()) {}
 
 void DebuggedThread::send(Task<NyDebugLoop> task) {
@@ -147,7 +147,7 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
   frames_ = {};
   if (!inspector_) return;
   run([](NyDebugLoop& self) {
-    self.inspector_->letGo();
+    self.inspector_->release();
     self.updateLineHook();
   });
 }
@@ -298,7 +298,7 @@ void NyDebugLoop::onLine(lua_State* lua, lua_Debug* line) {
     run([&](auto&) {
       inspector_->lookAt({lua});
       result = inspector_->check(*breakpoint->code);
-      inspector_->letGo();
+      inspector_->release();
     });
     isHalted_ = false;
     if (result[0].isTrue() && !result[1].isTrue()) return;

@@ -96,7 +96,7 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
   /// Runs code that a developer has typed. When it has finished, `answer` gets what it printed.
   void runCode(const std::string& code, std::shared_ptr<std::promise<std::string>> answer);
 
-  void letGo() override { frames_ = {}; }
+  void releaseObjects() override { frames_ = {}; }
 
  private:
   void onTick(lua_State* lua) override { runTasks(lua); }

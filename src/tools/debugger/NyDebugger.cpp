@@ -17,7 +17,7 @@ Log& log() { return LkLogging::log("NyDebugBottleneck"); }
 
 std::string makeToken(Process& process) {
   std::string bytes(32, '\0');
-  process.use<Randomness>().fill(std::as_writable_bytes(std::span(bytes)));
+  process.platform<Randomness>().fill(std::as_writable_bytes(std::span(bytes)));
   return LkStringUtils::convertToHex(bytes);
 }
 
@@ -49,7 +49,7 @@ std::optional<std::optional<std::string>> textOf(const HttpEvent& event) {
 /// be used while the process exists.
 template <class I>
 std::shared_ptr<I> share(const Process& process) {
-  return {std::shared_ptr<void>(), &process.use<I>()};
+  return {std::shared_ptr<void>(), &process.platform<I>()};
 }
 
 }  // namespace
@@ -68,10 +68,10 @@ std::unique_ptr<NyDebugger> NyDebugger::start(Process& process) {
 NyDebugger::NyDebugger(Process& process, const Table& settings)
     : process_(process),
       token_(makeToken(process)),
-      tokenFile_(process.use<StandardFolders>().paths.at("zorvaAppData") + "/debugger-token"),
+      tokenFile_(process.platform<StandardFolders>().paths.at("zorvaAppData") + "/debugger-token"),
       own_({.clock = process.clock(),
             .print = [&process](std::string_view line) { process.print(line); }}),
-      http_(share<Files>(process), process.use<StandardFolders>().paths.at("zorvaAppData")),
+      http_(share<Files>(process), process.platform<StandardFolders>().paths.at("zorvaAppData")),
       server_(serve(settings)),
       hub_([this](const std::string& url) { return fetch(url); },
            server_ ? std::to_string(server_->port()) : "none") {
@@ -102,14 +102,14 @@ NyDebugger::~NyDebugger() {
   work_.enqueue([] {});
   thread_.join();
   try {
-    process_.use<Files>().remove(tokenFile_);
+    process_.platform<Files>().remove(tokenFile_);
   } catch (const Error&) {
     // A file with an old token does no harm.
   }
 }
 
 void NyDebugger::writeTokenFile() const {
-  auto& files = process_.use<Files>();
+  auto& files = process_.platform<Files>();
   if (files.attributes(tokenFile_)) files.remove(tokenFile_);
   auto file = files.makeDraft(tokenFile_.substr(0, tokenFile_.rfind('/')));
   file->restrictToOwner();

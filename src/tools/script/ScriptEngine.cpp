@@ -391,7 +391,7 @@ ScriptEngine::ScriptEngine() : state_(make<ScriptState>()) {
 
 ScriptEngine::~ScriptEngine() = default;
 
-void ScriptEngine::letGo() { state_->close(); }
+void ScriptEngine::releaseObjects() { state_->close(); }
 
 std::string ScriptEngine::load(const std::string& name, std::string text) const {
   if (!name.empty())

@@ -70,7 +70,7 @@ class ScriptEngine final : public ModuleState {
   static ScriptEngine& current() { return Universe::current().state<ScriptEngine>(); }
   ScriptEngine();
   ~ScriptEngine() override;
-  void letGo() override;
+  void releaseObjects() override;
 
   /// Runs the script, and resolves with the values that it returns. The script stops if nobody
   /// requests the outcome any more.
