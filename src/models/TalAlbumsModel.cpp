@@ -69,12 +69,10 @@ Promise<Table> addAssetsP(const Ref<Catalog>& catalog, std::string_view albumId,
 }
 
 void addPhotoOperations(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
-  model.onEvent(
-      "addToAlbum(albumId, assetIds)", "adds photos to an album",
-      [=](std::string_view albumId, const Table& ids) {
-        return addAssetsP(catalog, albumId, ids)
-            ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
-      });
+  model.onEvent("addToAlbum(albumId, assetIds)", "adds photos to an album",
+                [=](std::string_view albumId, const Table& ids) {
+                  return TalAlbumsModel::addToAlbumP(catalog, albumId, ids, generation);
+                });
   model.onOpen("albumDetailViewAddToAlbum(albumId, assetIds)",
                "adds photos to an album, and returns \"Success\" or \"Error\"",
                [catalog](std::string albumId, Table ids) {
@@ -298,6 +296,12 @@ AnyBehavior TalAlbumsModel::linkMessageB(const Ref<Catalog>& catalog, const std:
       {{&Link::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
        {&Link::url, ZuCatSharing::sharedAlbumUrlB(*catalog, albumId)},
        {&Link::connection, catalog->zuHostIsReachableB()->relayB()}});
+}
+
+Promise<Table> TalAlbumsModel::addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId,
+                                           const Table& assetIds, Generation generation) {
+  return addAssetsP(catalog, albumId, assetIds)
+      ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
 }
 
 AnyBehavior TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {

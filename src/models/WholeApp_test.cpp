@@ -332,6 +332,7 @@ TEST_F(DeletedElsewhereTest, TheAlbumOnTheScreenTakesNoMoreChanges) {
                  {settings, "setSharingEnabled", {true}},
                  {settings, "setAllowDownloads", {true}},
                  {detail, "addToAlbum", {album, photos}},
+                 {laptop.library.open("importModel"), "addToAlbum", {album, photos}},
                  {detail, "removeFromAlbum", {photos}}},
                 "This album was deleted");
   albums.open("renameAlbum", {album, "Norge"}).shows("Error = This album was deleted");
