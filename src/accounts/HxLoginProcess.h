@@ -28,13 +28,14 @@ class HxLoginProcess final : public Closeable {
     Value second = {};
   };
 
-  /// If the capability "HxLoginProcess.ivqLoginRedirectUri" is set, people are redirected to an
-  /// HTTP URL of this device.
+  /// `identityUrl` is the base URL of the identity service. If the capability
+  /// "HxLoginProcess.ivqLoginRedirectUri" is set, people are redirected to an HTTP URL of this
+  /// device.
   explicit HxLoginProcess(std::string identityUrl);
   std::string_view className() const noexcept override { return "HxLoginProcess"; }
 
   /// Returns the action that shows one of the app's pages, by its name or "resource:" URL. For any
-  /// other page, returns the action that loads the sign-in page of the identity service.
+  /// other page, returns the action that loads the base URL of the identity service.
   Action translatePage(std::string_view page);
   /// Returns a page with its texts filled in, and with a script that tells the page where its links
   /// lead.

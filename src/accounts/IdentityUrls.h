@@ -16,7 +16,7 @@ namespace talvo::IdentityUrls {
 inline constexpr const char* kRedirect = "talvo://spindara";
 
 /// Returns the sign-in URL in the header of a response. Returns std::nullopt if there is none, or
-/// if others could read the passwords and tokens that are sent there.
+/// if it is unsafe: neither HTTPS nor on this machine.
 std::optional<std::string> authUrlIn(const Table& responseInfo);
 /// Returns the base URL of the identity service: the part before the last "/authorize".
 std::optional<std::string> baseOf(std::string_view authUrl);

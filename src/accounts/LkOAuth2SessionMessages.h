@@ -14,8 +14,9 @@ inline constexpr Text kNoTokens = "No refresh/access token stored in keychain";
 inline constexpr Text kLoggedOut = "Logged out";
 using Result = Promise<Ref<DataBlob>, Table>;
 
-/// `queue` is a HxHttpClient::Queue as a number. `progressB` follows the request's progress by the
-/// same `ticket`, which is empty if nobody wants to.
+/// `queue` is a HxHttpClient::Queue as a number. `ticket` is a text of the caller's choice; a
+/// request of `progressB` with the same text follows the progress of this one. It is empty if
+/// nobody follows the progress.
 inline constexpr Ask<Result(Text url, HttpOptions options, int queue, Text ticket)> getP{"getP",
                                                                                          kSecret};
 inline constexpr Ask<Result(Text url, Value data, HttpOptions options)> putP{"putP", kSecret};

@@ -41,7 +41,8 @@ Behavior<std::string> currentUserAccountStatusB();
 /// Reads the stored profile of somebody who has signed in on this device. Raises an Error for an
 /// empty id.
 Promise<Value> userInfoP(std::string_view userId);
-/// Returns the access token, for requests that the host sends itself.
+/// Returns the access token, for requests that the host sends itself. Raises an Error if nobody is
+/// signed in.
 Promise<std::string> getCurrentUserAccessTokenP();
 
 // Signing in.

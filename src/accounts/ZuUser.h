@@ -22,10 +22,11 @@ namespace talvo {
 
 class ZuUser final : public WithStates<ZuUser> {
  public:
-  /// Returns this thread's object for a user, and creates it if there is none.
+  /// Returns this thread's object for a user, and creates it if there is none. Raises an Error for
+  /// a text that is no user's id.
   static Ref<ZuUser> make(std::string_view userId);
   static bool isZuUser(const Value& value) noexcept { return value.as<ZuUser>() != nullptr; }
-  /// Only for `make`. Raises an Error for a text that is no user's id.
+  /// Only for `make`.
   explicit ZuUser(std::string_view userId);
 
   const std::string& id() const noexcept { return id_; }

@@ -1,8 +1,8 @@
 #pragma once
 
 // Small values that are stored for a user. Some are on the service, where all devices see them,
-// such as what the user has looked at last. Others are on this device only, such as how many photos
-// wait to be sent. The device's registration for push messages is here too.
+// such as what the user has looked at last. Others are on this device only, such as the total for
+// the progress of uploads. The device's registration for push messages is here too.
 
 #include "accounts/ZuUser.h"
 
@@ -24,22 +24,25 @@ Promise<int64_t> collaboratorLimitP(ZuUser& user);
 /// The number of days without use after which the app reminds the user to import photos.
 Promise<int64_t> daysToNotifyLocallyWithoutAppLaunchP(ZuUser& user);
 
-/// How many changes of a catalog have been downloaded, including those that this device had sent.
-/// This device has one count, and the service another, which is sent only once everything is there.
-/// Neither count ever goes down. Earlier releases of the app measure the progress of a download by
-/// it; `getCatalogSizeB` is exact.
+/// Stores how many changes of a catalog this device has downloaded, including those that it had
+/// sent itself. `doneCounting` means that everything has been downloaded; only then is the count
+/// also sent to the service. A smaller count than the stored one is ignored. Devices with an
+/// earlier release of the app measure the progress of a download by the service's count.
+/// `getCatalogSizeB` is exact.
 Running<void> setDownloadBookmarkP(ZuUser& user, std::string catalogId, int64_t count,
                                    bool doneCounting);
-/// The service's count, or false if it has none; then the device's count.
+/// Two counts of downloaded changes (see `setDownloadBookmarkP`): that of the service, or false if
+/// it has none, and that of this device.
 Behavior<Value, int64_t> getDownloadBookmarkB(ZuUser& user, const std::string& catalogId);
 
 /// How many items a catalog has, such as photos, albums and comments. A device that has all of them
-/// sends their number to the service. The user's other devices compare with it what they have
-/// downloaded. Absent while the service has no number.
+/// sends their number to the service. The user's other devices measure the progress of their
+/// downloads by it. Absent while the service has no number.
 Running<void> setCatalogSizeP(ZuUser& user, std::string catalogId, int64_t size);
 Behavior<Value> getCatalogSizeB(ZuUser& user, const std::string& catalogId);
 
-/// How many photos of a catalog wait to be sent.
+/// How many photos were added to a catalog on this device since everything was last uploaded.
+/// Photos that were uploaded meanwhile still count: this is the total for the progress of uploads.
 Behavior<int64_t> getPendingUploadCountB(ZuUser& user, const std::string& catalogId);
 Running<int64_t> addToPendingUploadCountP(ZuUser& user, const std::string& catalogId,
                                           int64_t added = 1);

@@ -9,15 +9,17 @@ namespace talvo::CatalogDocuments {
 /// Resolves with the document, or with an empty table if there is none.
 Promise<Table> documentP(Catalog& catalog, std::string_view type, std::string_view id);
 
-/// Changes the fields of a document that are in `overlay`. Raises an Error for an invalid id: the
-/// service would never accept such a document, and all later uploads would wait behind it.
+/// Merges `overlay` into a document, or into a new one if there is no document with this id. Raises
+/// an Error for an invalid id: the service would never accept such a document, and all later
+/// uploads would wait behind it.
 Running<void> editP(Catalog& catalog, std::string_view type, std::string_view id,
                     const Table& overlay);
-/// Applies the same overlay to all photos, in one write.
+/// Merges `overlay` into the documents of all these photos, in one write. Raises an Error for an
+/// invalid id.
 Running<void> editPhotosP(Catalog& catalog, const Table& photoIds, const Table& overlay);
 
 /// Returns the edit of one document, as an element of the lists that `editAllP` and the store's
-/// `applyOverlaysP` take.
+/// `applyOverlaysP` take. Raises an Error for an invalid id.
 Table editOf(std::string_view type, std::string_view id, const Table& overlay);
 /// The largest number of edits in one write.
 inline constexpr size_t kMostInOneWrite = 1000;

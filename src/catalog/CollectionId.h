@@ -6,7 +6,8 @@
 //   CollectionId::make({"date", "2013-01-30"});
 //   CollectionId::make({"date", "Lala", "2013-02-06", "2013-02-08", "lala"});
 //
-// Empty fields are left out. A tab or a "%" within a field is escaped.
+// Empty fields are left out. A tab within a field is escaped. So is a "%" if the id would otherwise
+// be ambiguous.
 
 #include <string>
 #include <string_view>

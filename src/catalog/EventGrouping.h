@@ -11,7 +11,7 @@
 
 namespace talvo::EventGrouping {
 
-/// The largest gap between two days of one event.
+/// The largest number of days from one day of an event to its next one.
 inline constexpr int kEventCoalesceThreshold = 6;
 
 /// One event with all its joined days; or a single day without an event, whose names are empty.

@@ -7,7 +7,7 @@
 namespace talvo {
 
 /// Returns the status of `raw` with a delay. A true value is shown when it hasn't changed for
-/// `secondsUntilShown`. It becomes absent when `raw` has been false or absent for
+/// `secondsUntilShown`. The result becomes absent when `raw` has been false or absent for
 /// `secondsUntilGone`. The first value is shown immediately. Closing the result closes `raw`.
 Behavior<Value> settledB(const AnyBehavior& raw, double secondsUntilShown, double secondsUntilGone);
 

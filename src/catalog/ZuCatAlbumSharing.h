@@ -8,7 +8,8 @@
 
 namespace talvo::ZuCatAlbumSharing {
 
-/// Invites people to an album, by a list of e-mail addresses. Shares the album first if needed.
+/// Invites people to an album, by a list of e-mail addresses. Shares the album first if needed,
+/// with this `subtype` (ZuCatSharing.h).
 Running<void> inviteUsersToAlbumP(Catalog& catalog, std::string albumId, Table emails,
                                   std::optional<std::string> subtype = {});
 Running<void> removeUsersFromAlbumP(Catalog& catalog, std::string albumId, Table emails);

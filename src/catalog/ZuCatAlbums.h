@@ -6,7 +6,7 @@
 // Each user also has an album of the photos that this user likes. Its id is "favorites" followed by
 // the user's id. It can be shown like any other album, and photos can be removed from it.
 //
-// An empty name or id raises an Error.
+// Creating, renaming, touching or deleting an album raises an Error if its name or id is empty.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -31,10 +31,11 @@ Running<Table> addAssetsToAlbumP(Catalog& catalog, std::string_view albumId, con
 Running<void> removeAssetsFromAlbumP(Catalog& catalog, std::string_view albumId,
                                      const Table& assetIds);
 
-// The following are lists of albums. Each album is a record with an `id` and a `name`.
+// The following are lists of albums. Each album is a record with an `id` and a `name`. The
+// behaviours have an empty list until the index has answered.
 
-/// All albums, sorted by the last change of the album, its photos or its web link, latest first.
-/// The time of this change is in the field `updateTimeStamp`.
+/// All albums, sorted by the last change of the album, of the list of its photos, or of its web
+/// link, latest first. The time of this change is in the field `updateTimeStamp`.
 Behavior<Table> albumsDateSortedB(Catalog& catalog);
 /// All albums, sorted by the date of the latest photo in each, latest first. This date is in the
 /// field `captureDate`.

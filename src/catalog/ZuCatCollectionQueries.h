@@ -73,13 +73,13 @@ class Builder {
                                      const PhotoScope& scope) const;
   CollectionInfos mapCollectionInfoFn(std::string_view collectionId) const;
 
-  // The number of all photos in the view. Views by tags count their tags instead.
+  // The number of photos.
 
-  /// The number of photos in the view, or of tags in a view by tags. Unknown until the index has
-  /// answered.
+  /// The number of all photos in `scope`. The view "events" only counts photos with an event. In a
+  /// view by tags, a photo counts once for each of its tags. Unknown until the index has answered.
   Behavior<Value> queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const;
   Promise<int64_t> queryCollectionCountP(Catalog& catalog, const PhotoScope& scope) const;
-  /// Whether the view has any photos. Absent until the index has answered.
+  /// Whether `queryCollectionCountB` counts any photos. Absent until the index has answered.
   Behavior<Value> queryHasAnyItemsB(Catalog& catalog, const PhotoScope& scope) const;
   Promise<bool> queryHasAnyItemsP(Catalog& catalog, const PhotoScope& scope) const;
 

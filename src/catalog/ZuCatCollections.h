@@ -23,8 +23,8 @@ Behavior<Value> rootCollectionInfoB(Catalog& catalog, std::string_view view,
 /// True if the view has had no collections for half a second.
 Behavior<bool> rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                           const PhotoScope& scope = {});
-/// The number of photos in the view, or of tags for a view by tags. Unknown until the index has
-/// answered.
+/// The number of all photos in `scope`. The view "events" only counts photos with an event. In a
+/// view by tags, a photo counts once for each of its tags. Unknown until the index has answered.
 Behavior<Value> rootCollectionCountB(Catalog& catalog, std::string_view view,
                                      const PhotoScope& scope = {});
 Behavior<Value> rootCollectionHasAnyItemsB(Catalog& catalog, std::string_view view,
@@ -55,7 +55,8 @@ Behavior<Table> adHocCollectionInfoB(Catalog& catalog, const Table& ids,
 Promise<Table> adHocCollectionInfoP(Catalog& catalog, const Table& ids,
                                     const PhotoScope& scope = {}, Order order = Order::latestFirst);
 
-/// All photos, sorted by the number of likes ("FAVS") or else by date, earliest first.
+/// All photos. With "FAVS", those with the most likes come first. Any other order means by date,
+/// earliest first.
 Behavior<Table> favoritesCollectionInfoB(Catalog& catalog, std::string_view sortOrder = "ALL");
 
 /// Photos with the users who added and who like them. "FAVS" selects photos that somebody likes,
@@ -64,8 +65,8 @@ Behavior<Table> favoritesCollectionInfoB(Catalog& catalog, std::string_view sort
 Behavior<Table> maelstraCollectionInfoB(Catalog& catalog, std::string_view sortOrder = "ALL",
                                         std::string_view userId = {});
 
-// Catalogs used to have one view for all screens. These functions only raise an Error, which says
-// where the view is now.
+// A catalog has no view of its own, since each screen chooses one. These functions only raise an
+// Error.
 
 [[noreturn]] void setViewGrouping(std::string_view view);
 [[noreturn]] Behavior<std::string> getViewModeB();

@@ -18,7 +18,8 @@ Running<std::string> addCommentP(Catalog& catalog, std::string_view albumId,
 Running<void> deleteCommentP(Catalog& catalog, std::string_view commentId);
 
 /// Which comments are wanted: "all"; "catalog" for those on the photo in the catalog; "archived"
-/// for those from an album that isn't shared any more or no longer has the photo; or ids of albums.
+/// for those from an album that isn't shared any more or no longer has the photo, and also for
+/// those on the photo in the catalog; or ids of albums.
 using Sources = std::vector<std::string>;
 
 /// The number of comments on a photo, and how many of these the user has written. Absent until the
@@ -27,8 +28,8 @@ Behavior<Value, Value> getNumCommentsOnAssetB(Catalog& catalog, std::string_view
                                               const Sources& sources = {"all"});
 /// The comments on a photo, as a list of groups. A group is a record of `source` ("space",
 /// "catalog" or "archived"), `comments`, and for albums `albumId`, `albumName` and
-/// `updateTimeStamp`. Each shared album that has the photo is a group, even without comments.
-/// Absent until the index has answered.
+/// `updateTimeStamp`. Each shared album that has the photo is a group, even if it has no comments
+/// or isn't in `sources`. Absent until the index has answered.
 Behavior<Value> getCommentsOnAssetB(Catalog& catalog, std::string_view assetId,
                                     const Sources& sources);
 /// The comments on a photo in a shared album, as a list, oldest first.

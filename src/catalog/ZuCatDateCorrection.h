@@ -7,13 +7,15 @@
 
 namespace talvo::ZuCatDateCorrection {
 
-/// Gives all photos the same capture date. Raises an Error if the date is empty.
+/// Gives all photos the same capture date. Fails if the date can't be read. Raises an Error if it
+/// is empty.
 Running<void> correctCaptureDateP(Catalog& catalog, const Table& photoIds,
                                   std::string_view captureDate);
 
-/// Moves the capture dates of all photos by the difference between the old and the new date, in
-/// days, hours and minutes, independent of the device's time zone. Photos without a readable date
-/// stay as they are. If the old date is "0000-00-00T00:00:00", all photos get the new one.
+/// Moves the capture dates of all photos by the time from the old to the new date, independent of
+/// the device's time zone. Photos without a readable date stay as they are. If the old date is
+/// "0000-00-00T00:00:00", all photos get the new one. Fails if one of the two dates can't be read.
+/// Raises an Error if one is empty.
 Running<void> correctCaptureDateForTrackP(Catalog& catalog, const Table& photoIds,
                                           std::string_view oldCaptureDate,
                                           std::string_view newCaptureDate);

@@ -15,8 +15,9 @@ Running<void> deletePhotoP(Catalog& catalog, std::string photoId);
 /// other error stops the deletion.
 Running<void> deletePhotosP(Catalog& catalog, Table photoIds);
 
-// Whether the user may delete at least one of the photos: true, false, or "maybe" if the first
-// `limit` photos can't be deleted and the rest wasn't checked.
+// Whether the user may delete at least one of the photos: true, false, or "maybe". Only the first
+// `limit` photos are checked. If there are that many and none of them can be deleted, the result is
+// "maybe".
 
 Promise<Value> canDeletePhotosP(Catalog& catalog, Table photoIds, size_t limit = 50);
 inline Promise<Value> canDeletePhotoP(Catalog& catalog, std::string_view photoId) {

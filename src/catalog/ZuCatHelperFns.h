@@ -19,7 +19,8 @@ inline Behavior<double, double> progressIncompleteB() {
 /// Resolves with an absent path, for requests without a photo.
 inline Promise<Value> nilP() { return Outcome::data(Value()); }
 
-/// Returns the path of the photo's original, or std::nullopt if it isn't on this device.
+/// Returns the path of the photo's original, as stored in the photo's document. Returns
+/// std::nullopt if this device has no original. Doesn't check that the file still exists.
 std::optional<std::string> findAndCorrectOriginalPath(const Table& asset);
 
 /// Returns the name of the file from which the photo was imported, or std::nullopt if there is

@@ -21,7 +21,9 @@ Behavior<bool> hasAnySelectedPhotosB(Catalog& catalog);
 Behavior<Value> hasExactlyOneSelectedPhotoB(Catalog& catalog);
 Behavior<bool> selectedPhotoB(Catalog& catalog, std::string_view photoId);
 
+/// Selects these photos. Others that are selected stay so.
 Running<void> setSelectedPhotosP(Catalog& catalog, const Table& photoIds);
+/// Deselects these photos.
 Running<void> clearSelectedPhotosP(Catalog& catalog, const Table& photoIds);
 /// Selects or deselects the photo. While it isn't known whether the photo is selected, this selects
 /// it.

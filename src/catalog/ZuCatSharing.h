@@ -12,6 +12,7 @@
 namespace talvo::ZuCatSharing {
 
 using Text = std::string_view;
+/// A text that is stored with a new space. It has no meaning for this app.
 using Subtype = std::optional<std::string>;
 
 // For these functions, `kind` is "asset" or "album"; anything else raises an Error. Further below

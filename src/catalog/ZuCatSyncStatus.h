@@ -12,8 +12,8 @@ void setSyncEnabled(Catalog& catalog, bool isEnabled);
 Behavior<bool> syncEnabledB(Catalog& catalog);
 /// The stack trace of the call that has switched sync off; empty while it is on.
 std::string syncDisabledBy(Catalog& catalog);
-/// Syncs until there is nothing left to send or to fetch. Resolves with true, and whether anything
-/// was downloaded. Fails if sync is switched off.
+/// Syncs until there is nothing left to send or to fetch, or until an attempt fails. Resolves with
+/// true in either case, and with whether anything was downloaded. Fails if sync is switched off.
 Promise<Value, Value> syncNowP(Catalog& catalog);
 
 Behavior<Value> serviceAvailableB(Catalog& catalog);
@@ -24,7 +24,8 @@ Behavior<Value> isDownloadingFromZuB(Catalog& catalog);
 /// The progress from 0 to 1, and the number of all items; or false if there is no progress to show.
 Behavior<Value, Value> downloadingFromZuProgressB(Catalog& catalog);
 Behavior<Value, Value> uploadingToZuProgressB(Catalog& catalog);
-/// Whether this device has downloaded the whole catalog at least once.
+/// False while this device downloads the catalog for the first time. True before this download
+/// begins and after it.
 Behavior<bool> hasCompletedInitialSyncB(Catalog& catalog);
 
 /// The most important thing about uploads that the user should know, and the number of photos that

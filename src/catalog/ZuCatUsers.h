@@ -33,8 +33,8 @@ void watchCatalogOwnerUserStatus(Catalog& catalog);
 Running<void> inviteUsersP(Catalog& catalog, const Table& emails, bool notify);
 Running<void> inviteUserP(Catalog& catalog, std::string_view email);
 /// Removes a user from the catalog. If it is the user of this device, who leaves, the catalog is
-/// then also deleted from this device, as soon as the service has agreed. But it stays until
-/// everybody who has used it on this device has left it.
+/// also deleted from this device as soon as the service has agreed, unless another user of this
+/// device may still need it (see `ZuCatalogList::deleteLocalUnlessNeededP`).
 Running<void> removeUserP(Catalog& catalog, std::string_view email);
 /// Removes a user from the catalog without first checking that it isn't the owner. Only for users
 /// who surely aren't the owner, such as one who declines an invitation.

@@ -43,7 +43,7 @@ namespace ZuCatalogIndexDefinitions {
 /// Registers the definition under this module's name, so that index stores find it.
 void addTo(ModuleRegistry& registry);
 HxIndexStoreSchema indexStoreSchema();
-/// Returns the index of a catalog's documents.
+/// Opens the index of a catalog's documents. The caller has to close it.
 Ref<HxIndexStore> indexOver(const DocumentStore::Opened& documents);
 
 }  // namespace ZuCatalogIndexDefinitions

@@ -39,9 +39,9 @@ void checkForForcedUpgrade(ZuUser& user, const ServiceAnswer& answer);
 /// platform; elsewhere this raises an Error.
 Behavior<bool> isServiceAvailableB(ZuUser& user);
 
-/// Requests both lists and the user's profile again after `delay` seconds, and then every minute
-/// while the user is open. If this is running already, the call has no effect; with `restart`, the
-/// delay starts again.
+/// Requests the user's profile again after `delay` seconds, and then every minute while the user is
+/// open. For the user who is signed in, also requests both lists. If this is running already, the
+/// call has no effect; with `restart`, the delay starts again.
 void startWatchingForCatalogUpdates(ZuUser& user, double delay = 60, bool restart = false);
 void stopWatchingForCatalogUpdates(ZuUser& user);
 
@@ -55,8 +55,8 @@ struct NewCatalog {
 /// Creates a catalog on the service. Resolves with its id, and with whether the invitations were
 /// sent: if only they fail, the promise still succeeds. Raises an Error for an empty name.
 Running<std::string, bool> createCatalogP(ZuUser& user, const NewCatalog& catalog);
-/// Deletes the catalog on the service, then on this device. If the service refuses, the promise
-/// fails with the response's status, and nothing is deleted.
+/// Deletes the catalog on the service, then on this device as `deleteLocalUnlessNeededP` does. If
+/// the service refuses, the promise fails with the response's status, and nothing is deleted.
 Running<void> deleteCatalogP(ZuUser& user, std::string_view catalogId);
 /// Deletes the catalog on this device only.
 Running<void> deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId);
@@ -70,7 +70,8 @@ enum class Ending : uint8_t { left, deleted };
 ///  - in both cases, somebody who has signed in meanwhile, or who has added photos to it that the
 ///    service doesn't have. There may be no other copy of them.
 Promise<void> deleteLocalUnlessNeededP(Catalog& catalog, Ending ending);
-/// Removes the catalog from a user's stored documents, which its list has filled.
+/// Removes the catalog from the documents that this device stores for a user. Requests for the
+/// lists of catalogs have stored it there.
 Running<void> forgetCatalogP(std::string userId, std::string catalogId);
 Running<void> acceptCatalogInviteP(ZuUser& user, std::string_view catalogId);
 

@@ -101,8 +101,9 @@ using Catalog = ZuCatalogServiceImp;
 
 class ZuCatalogService final : public Closeable {
  public:
-  /// Raises an Error for an invalid id, or if the user isn't signed in. If the catalog is still
-  /// open for another user, it is closed there.
+  /// Opens the catalog. Raises an Error for an invalid id, or if the user isn't signed in. If
+  /// another user still has the catalog open on this thread, that user's catalog object is closed
+  /// first.
   ZuCatalogService(std::string_view catalogId, const Ref<ZuUser>& user);
   ~ZuCatalogService() override;
 

@@ -13,8 +13,8 @@
 
 namespace talvo {
 
-/// Returns the format with the values filled in. A missing value is printed as "nil". Raises an
-/// Error if the format is malformed or needs another kind of value.
+/// Returns the format with the values filled in. %s prints "nil" for a missing value; surplus
+/// values are ignored. Raises an Error if the format is malformed or needs another kind of value.
 std::string formatValues(std::string_view format, Args values);
 
 /// Returns the format with the values filled in. Raises an Error if the format is malformed or

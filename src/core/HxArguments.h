@@ -26,7 +26,7 @@
 namespace talvo::HxArguments {
 
 /// Checks each value against the spec at the same position. Raises an Error for the first value
-/// that doesn't fit. Values beyond the last spec aren't checked.
+/// that doesn't fit. Missing values count as absent. Values beyond the last spec aren't checked.
 void check(Args args, std::initializer_list<std::string_view> specs);
 
 /// Raises an Error unless the value is a table and its named fields fit their specs.
@@ -45,7 +45,7 @@ void unregisterChecker(std::string_view name);
 
 namespace talvo {
 
-/// The former name of this namespace.
+/// A deprecated alias of HxArguments.
 namespace [[deprecated(
     "LkArguments namespace was renamed to HxArguments. Please update code.")]] LkArguments {
 using namespace HxArguments;

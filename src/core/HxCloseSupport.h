@@ -5,9 +5,10 @@
 // and runs its actions. Closing twice has no effect, and an error while closing one object doesn't
 // stop the others from closing.
 //
+// All targets go through one queue per thread, so long chains of targets cause no deep recursion.
 // If `close` is called on an object, its targets close before its own `onClose` runs. If the object
-// closes because it is a target, its own `onClose` runs first. All targets go through one queue per
-// thread, so long chains of targets cause no deep recursion.
+// closes while the queue is being run, for example because it is a target, its own `onClose` runs
+// first.
 //
 // In debug mode the console reports misuse, errors while closing, and objects that were dropped
 // without being closed.
@@ -32,7 +33,8 @@ bool hasBeenOrWillBeClosed(const Closeable* object) noexcept;
 /// Adds an object or an action to the thread's close queue, without running the queue.
 void enqueueTargetForClose(Ref<Closeable> object);
 void enqueueTargetForClose(std::function<void()> action);
-/// Closes the objects and runs the actions in the thread's close queue, until it is empty.
+/// Closes the objects and runs the actions in the thread's close queue, until it is empty. Does
+/// nothing if the queue is already being run.
 void runCloseQueue();
 /// Returns whether the thread's close queue is being run.
 bool isProcessingCloseNetwork();
@@ -76,7 +78,8 @@ class Closeable : public Object {
   /// `source` is null.
   void addAsCloseTargetOf(Closeable* source);
   /// Runs the action once, when this object closes. The action is destroyed unused if the object is
-  /// destroyed without being closed. Raises an Error if this object has already closed.
+  /// destroyed without being closed. Raises an Error if this object has already closed, or if the
+  /// action is empty.
   void addCloseAction(std::function<void()> action);
   /// Keeps `object` alive until this object is destroyed, or until `dropKept` is called with the
   /// returned ticket.

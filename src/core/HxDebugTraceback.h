@@ -55,7 +55,7 @@ class Traceback {
     int line = 0;
     std::string function;  ///< empty if the function has no name
   };
-  /// All frames, innermost first.
+  /// The frames, innermost first.
   std::vector<Frame> frames() const;
 
   /// Returns the traceback as text, innermost frame first. `folded` lists modules (source files

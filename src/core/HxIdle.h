@@ -16,14 +16,16 @@ namespace talvo::HxIdle {
 /// Runs the function when the thread has nothing else to do. Each idle step runs one such function,
 /// in the order in which they were added.
 void onIdleDo(std::function<void()> work);
-/// Runs the function after the messages that are waiting now.
+/// Runs the function with its batch, after the messages that were waiting when the batch began.
 void doLater(std::function<void()> work);
-/// Runs the function before all ordinary messages.
+/// Runs the function with its batch, at the beginning of the thread's next round (Universe::round),
+/// before the ordinary messages.
 void doASAP(std::function<void()> work);
 
-/// Number of the batch that a call of `doLater` (or `doASAP`) would join now. Lets callers share
+/// Returns the number of the batch that the next call of `doLater` joins. Lets callers share
 /// something within a batch, such as one promise.
 uint64_t nextLaterBatch();
+/// Returns the number of the batch that the next call of `doASAP` joins.
 uint64_t nextASAPBatch();
 
 }  // namespace talvo::HxIdle

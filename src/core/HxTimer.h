@@ -15,7 +15,7 @@ void afterDelayDo(double seconds, std::function<void()> work);
 
 // For callers whose timers share a tick or can be canceled, such as promises.
 
-/// Returns the tick at which a delay of so many seconds ends, counted from now.
+/// Returns the tick at which a delay that begins now ends.
 int64_t dueTick(double seconds);
 
 /// Why an alarm's callback is called: its tick has come, or the thread ends before that.

@@ -12,7 +12,8 @@ const Value& value();
 bool isUnknown(const Value& value) noexcept;
 inline bool isKnown(const Value& value) noexcept { return !isUnknown(value); }
 
-/// Returns a field of a table. Any field of the unknown value is unknown too.
+/// Returns a field of a table. Any field of the unknown value is unknown too. Raises an Error for
+/// all other values.
 const Value& field(const Value& value, std::string_view key);
 
 }  // namespace talvo::HxUnknown

@@ -17,7 +17,8 @@ struct ListChange {
 
 /// Returns all differences, in the order of the lists. `before` is the length of the old list,
 /// `now` that of the new one. `isSame(old, next)` compares the item at index `old` of the old list
-/// with the one at index `next` of the new list.
+/// with the one at index `next` of the new list. If the lists differ much, a difference can also
+/// cover items that are equal.
 template <class F>
 std::vector<ListChange> listChanges(size_t before, size_t now, F isSame) {
   std::vector<ListChange> changes;

@@ -55,7 +55,7 @@ Outcome dpcall(std::string_view name, F function, const T&... values) noexcept {
 }
 
 /// Calls the function that `object` holds under `name`, with the object itself as the first
-/// argument.
+/// argument. Raises an Error if there is no such function.
 template <class... T>
 Values send(const Table& object, std::string_view name, const T&... values) {
   return object[name].function()(object, values...);

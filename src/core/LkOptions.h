@@ -53,7 +53,7 @@ class LkOptions {
     }
   }
 
-  /// Returns whether the option was given.
+  /// Returns whether the option was given. Raises an Error if the name isn't accepted.
   constexpr bool has(std::string_view name) const { return (given_ & bitOf(name)) != 0; }
 
   /// Returns the one of these names that was given. Raises an Error if none or several were given.

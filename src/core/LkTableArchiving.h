@@ -25,10 +25,12 @@ namespace talvo::LkTableArchiving {
 inline constexpr int kDeepest = 200;
 
 /// Returns the table as text. Numbers keep 14 digits. Raises the Error "table not simple" if the
-/// table holds a function or an object, or holds the same table twice.
+/// table holds a function or an object, or holds the same table twice. Also raises an Error if two
+/// keys differ only after their 14th digit.
 std::string simpleTableToChunkString(const Table& table);
 
-/// Returns any value as text for logs: a table as above, or its plain text if it can't be archived.
+/// Returns any value as text for logs. A table that can be archived is shown with its contents; all
+/// other values are shown as by Value::toText.
 std::string textOf(const Value& value);
 
 /// Reads a table from text. Returns an "error" outcome that names the line if the text is

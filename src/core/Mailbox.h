@@ -43,7 +43,8 @@ struct alignas(64) Message {
   Message() = default;
   explicit Message(Kind kind, PlainValues values = {}) : values(std::move(values)), kind(kind) {}
 
-  /// The name of a notification or request. For a response, its selector.
+  /// The name of a notification or request. For a response, it says what the values are, such as
+  /// "data" or "error".
   std::string_view name() const noexcept { return values.name(); }
 
   [[no_unique_address]] PlainValues values;
@@ -63,8 +64,8 @@ class Mailbox {
   /// thread, and must not use the mailbox.
   explicit Mailbox(std::function<void()> wake) : wake_(std::move(wake)) {}
 
-  /// Adds a message; urgent ones are delivered before all others. Returns false if the mailbox has
-  /// closed: a request is then answered as orphaned, and any other message is dropped.
+  /// Adds a message. The next call of `deliver` begins with the urgent ones. Returns false if the
+  /// mailbox has closed: a request is then answered as orphaned, and any other message is dropped.
   bool post(Message&& message, bool urgent = false);
 
   // The functions below are only for the thread that owns the mailbox.

@@ -36,7 +36,7 @@ class DataBlob final : public Closeable {
  public:
   explicit DataBlob(SharedBytes bytes) : bytes_(std::move(bytes)) {}
   std::string_view className() const noexcept override { return "LkData"; }
-  /// Returns a copy of the bytes.
+  /// Returns a copy of the bytes; an empty text after the blob has been closed.
   std::string toText() const override { return std::string(bytes_.view()); }
 
   // Both functions raise an Error if the blob has been closed.
@@ -77,16 +77,16 @@ class LkImage final : public Closeable {
 class PlainValues {
  public:
   PlainValues() = default;
-  /// Copies the values. Raises an Error for a function, for an object that is neither a DataBlob
-  /// nor an LkImage, and for tables nested deeper than 100 levels (which includes a table that
-  /// contains itself).
+  /// Copies the values. The only objects accepted are DataBlobs, LkImages, JSON's null and the
+  /// unknown value. Raises an Error for any other object, for a closed DataBlob, for a function,
+  /// and for tables nested deeper than 100 levels (which includes a table that contains itself).
   explicit PlainValues(Args values) : PlainValues("", values) {}
   /// Copies the values, as the constructor does, and adds a name for use in messages. The name
   /// isn't counted as a value.
   static PlainValues named(std::string_view name, Args values = {}) { return {name, values}; }
 
   std::string_view name() const noexcept;
-  /// Returns copies of the values that belong to the calling thread.
+  /// Returns copies of the values, for use on the calling thread.
   Values values() const;
   size_t size() const noexcept { return count_; }
   /// The size in bytes, including the shared bytes of blobs and pictures.

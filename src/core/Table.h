@@ -139,8 +139,9 @@ class Table {
   void set(Value key, Value value);
   /// Adds a value at the end of the list, under the key length() + 1.
   void append(Value value) { set(length() + 1, std::move(value)); }
-  /// Applies several changes to a list, given in the order of their positions. This takes one pass
-  /// over the list, however many changes there are. Added values must not be absent.
+  /// Applies several changes to a list, in one pass. The table must have no other keys than 1 to
+  /// length(). The changes must be ordered by position and not overlap, and the added values must
+  /// not be absent.
   void splice(std::span<const Splice> changes) { storage_->splice(changes); }
   /// Reserves memory for a list of `length` values and for `others` other keys.
   void reserve(size_t length, size_t others = 0);

@@ -5,9 +5,11 @@
 //   static_assert(Takes<decltype([](std::string_view title) {}), std::string>);
 //
 // A parameter accepts the types that it can be read from (see Call.h). A parameter of type `Value`
-// accepts everything, and `Value` as the type of a value means that it may be anything. A parameter
-// type of void means that the value is ignored. Values beyond the last parameter are ignored too,
-// as in a call.
+// accepts everything, and `Value` as the type of a value means that it may be anything. Values
+// beyond the last parameter are ignored, as in a call.
+//
+// These rules also apply to conversions between promise types, such as Promise<Table> to
+// Promise<void>. There, void accepts any value and ignores it.
 
 #include "core/Call.h"
 

@@ -40,7 +40,7 @@ class Universe {
   static constexpr double kNever = std::numeric_limits<double>::infinity();
 
   /// `wake` is called when a message has arrived and `round` has to be called. It may be called on
-  /// any thread.
+  /// any thread, and must not use the mailbox.
   Universe(
       Process& process, std::string name, std::function<void()> wake = [] {});
   ~Universe();
@@ -151,9 +151,10 @@ class Universe {
 
   /// Seconds since the universe was created.
   double age() const { return process_.clock().monotonic() - begun_; }
-  /// The memory that the objects of this universe use now, and the most they ever used, in bytes.
-  /// Only objects allocated through the universe's pool are counted.
+  /// The number of bytes that the objects of this universe use now. Only objects allocated through
+  /// the universe's pool are counted.
   size_t bytesInUse() const noexcept { return pool_.bytesInUse(); }
+  /// The highest value that `bytesInUse` has had.
   size_t peakBytesInUse() const noexcept { return pool_.peakBytesInUse(); }
 
   /// Returns the number of living objects of each class.

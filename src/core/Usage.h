@@ -67,8 +67,8 @@ class Usage {
   /// Returns the name and the typed arguments, such as "rename(name: string, [size: number],
   /// others...)". Square brackets mark an argument that can be left out.
   std::string toText() const;
-  /// Returns an error message if the function can't be called with these values, which also says
-  /// how to call it. Returns an empty text if they fit.
+  /// Returns an error message if the function can't be called with these values. The message also
+  /// says how to call the function. Returns an empty text if the values fit.
   std::string misfitOf(Args values) const;
 
   std::string_view purpose;

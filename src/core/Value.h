@@ -98,6 +98,7 @@ class Value {
   Table table() const;
   Function function() const;
   Object* object() const { return expect(Kind::object), objectUnchecked(); }
+
   /// Returns the table; an empty one if the value isn't a table.
   Table tableOrEmpty() const;
 
@@ -124,7 +125,7 @@ class Value {
   }
 
   /// Returns the value as text for messages: numbers as with "%.14g", "nil" for an absent value,
-  /// and a text unchanged.
+  /// "table" for any table, and a text unchanged.
   std::string toText() const;
 
  private:

@@ -19,8 +19,8 @@
 namespace talvo {
 
 /// Remembers a value without keeping it alive, if it is a table, a function or an object. (A
-/// table's memory is only freed when this is destroyed, but the table counts as gone as soon as
-/// nobody else refers to it.)
+/// table's memory is only freed when the WeakValue is destroyed, but the table counts as gone as
+/// soon as nobody else refers to it.)
 class WeakValue {
  public:
   WeakValue(const Value& value);

@@ -24,8 +24,8 @@ CodedValue valueToSqliteValueAndType(const Value& value);
 Value sqliteValueAndTypeToValue(const Value& value, const Value& dataType);
 
 /// Returns the name of the table that a CREATE TABLE statement creates: the first word that is
-/// followed by an opening parenthesis. Returns an empty text if there is none, as for a name in
-/// quotes.
+/// followed by an opening parenthesis. Returns an empty text if there is none. A name in quotes
+/// isn't found.
 std::string_view tableNameFromCreateTableStatement(std::string_view sql) noexcept;
 
 }  // namespace talvo::HxSQLiteUtils

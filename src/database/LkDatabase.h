@@ -61,8 +61,8 @@ class LkDatabase final : public Closeable {
   Table gatherArrayOfArray(std::string_view sql, const T&... values) {
     return run("gatherArrayOfArray %s", sql, &HxSQLiteStatement::gatherArrayOfArray, values...);
   }
-  /// Passes the statement to `encoder`, which steps through the rows itself, and returns its
-  /// result.
+  /// Passes the statement to `encoder`, which steps through the rows itself. Returns what `encoder`
+  /// returns.
   template <class F, class... T>
   auto encodeResults(std::string_view sql, F&& encoder, const T&... values) {
     return run("encodeResults %s", sql, encoder, values...);
@@ -71,7 +71,8 @@ class LkDatabase final : public Closeable {
   /// Runs the function in a transaction and returns its result. If the function throws or the
   /// commit fails, everything is rolled back, the change counter included. (One exception: if the
   /// disk fails during the commit, and the process ends before the disk works again, the
-  /// transaction may still be found when the database is opened next.)
+  /// transaction may still be found when the database is opened next.) Raises an Error if a
+  /// transaction is already running.
   template <class F>
   auto withTransactionDo(F&& work) {
     using Result = std::invoke_result_t<F&>;

@@ -52,8 +52,8 @@ class LkDatabaseSchema {
 
   class TableEntry {
    public:
-    /// With "replace", a stored table that has another definition is dropped with all its rows.
-    /// Without this policy, another definition raises an Error.
+    /// With "replace", `applyTo` replaces a stored table that has another definition by a new,
+    /// empty one. Without this policy, `applyTo` raises an Error for such a table.
     TableEntry& onConflict(LkOptions<"replace"> policy) {
       isReplaced_ = policy.has("replace");
       return *this;
@@ -64,8 +64,8 @@ class LkDatabaseSchema {
     std::string sql_;
     bool isReplaced_ = false;
   };
-  // A table or index replaces an earlier one of the same name. Both functions raise an Error if
-  // they find no name in the SQL.
+  // A declaration replaces an earlier one of the same name. Both functions raise an Error if they
+  // find no name in the SQL.
 
   /// Declares a table by its CREATE TABLE statement.
   TableEntry& addTable(std::string sql);

@@ -18,8 +18,8 @@ class QueryProfile {
   /// now on.
   void beginTransaction() { inTransaction_.clear(); }
 
-  /// Returns the summary as text, the slowest statement first. `planOf` returns the lines of a
-  /// statement's query plan.
+  /// Returns the summary as text, beginning with the statement that took the most time in all.
+  /// `planOf` returns the lines of a statement's query plan.
   std::string report(
       std::string_view path,
       const std::function<std::vector<std::string>(const std::string&)>& planOf) const;

@@ -15,10 +15,11 @@ Promise<Value, Value> ImportDuplicates::findP(Catalog& catalog, const ImportItem
 
 Promise<bool> ImportDuplicates::lacksOriginalP(Catalog& catalog, std::string assetId) {
   const Table asset = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
-  const bool isOnService =
-      AssetFields::masterLink.href.in(asset) && !AssetPicture::isOriginalLostThere(asset);
-  co_return Document::changeCounter.in(asset) && !isOnService &&
-      !existingFileOf(asset, kBaseOriginal);
+  if (!Document::changeCounter.in(asset) || existingFileOf(asset, kBaseOriginal)) co_return false;
+  if (AssetPicture::isOriginalLostThere(asset)) co_return true;
+  const bool isOnService = co_await isOnServiceNowP(
+      Ref(&catalog.zuUser()), Ref(&catalog.docStore()), asset, &kBaseOriginal);
+  co_return !isOnService;
 }
 
 Promise<void> ImportDuplicates::restoreOrDiscardP(Catalog& catalog, ImportItem item,

@@ -14,8 +14,8 @@ namespace talvo::ImportDuplicates {
 /// deleted since. It then resolves with the id of a log entry, not of an asset.
 Promise<Value, Value> findP(Catalog& catalog, const ImportItem& item, std::string_view sha256);
 
-/// Whether neither the service nor this device has the asset's original. Another device may still
-/// have it.
+/// Whether this device doesn't have the asset's original, and the service doesn't confirm that it
+/// has it. Another device may still have it.
 Promise<bool> lacksOriginalP(Catalog& catalog, std::string assetId);
 
 /// Handles an item that the catalog already has as the asset `assetId`. If the asset's original is

@@ -35,8 +35,9 @@ class Configuration {
   void set(std::string_view section, const Value& key, const Value& value);
 
   /// Applies the statements of a file. Raises an Error that names the line if the text can't be
-  /// parsed, or if a statement fails. In the first case nothing has changed; in the second the
-  /// statements before it have been applied. Calls `warn` for statements that are ignored.
+  /// parsed, or if a statement fails. In the first case nothing has changed; in the second, the
+  /// statements before the failed one have been applied. A statement that sets a whole section to
+  /// something other than a table is ignored, and `warn` is called.
   void apply(std::string_view text, const Warn& warn);
 
  private:

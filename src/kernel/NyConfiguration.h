@@ -37,8 +37,8 @@ void start(NativeSwitches& switches);
 Table section(std::string_view name);
 
 /// Rewrites config-kernel.lua: `change` gets the settings that could be read from the file, and
-/// modifies them. They take effect at the next start. If writing fails, returns an error, and the
-/// file holds either the old or the new settings. Can be called from any thread.
+/// modifies them. They take effect at the next start. Returns an error if the file can't be read or
+/// written; the file then holds either the old or the new settings. Can be called from any thread.
 Outcome update(const std::function<void(Configuration&)>& change);
 
 }  // namespace NyConfiguration

@@ -1,5 +1,6 @@
 #include "media/HxZuPurgeAgent.h"
 
+#include "accounts/ZuAccountService.h"
 #include "core/LkLogging.h"
 #include "media/HxZuPurgeSettings.h"
 #include "media/OriginalFiles.h"
@@ -162,6 +163,7 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
                                : Outcome::error("Some files couldn't be deleted"));
     stuck_ = Table();
   }
+  co_await confirmP(victims);
   co_await purgeVictimsInListP(victims, spaceNeeded);
 }
 
@@ -183,6 +185,28 @@ Promise<void> HxZuPurgeAgent::purgeVictimsInListP(Rows victims, double spaceNeed
   }
 }
 
+Promise<void> HxZuPurgeAgent::confirmP(Rows victims) {
+  constexpr double kMostRequests = 10;  // at the same time
+  confirmed_.clear();
+  Table originals;
+  for (auto [photoId, renditionName, path, size] : victims.as<Text, Text, Text, double>())
+    if (originalKind(renditionName))
+      originals.append(Table{{"photoId", photoId}, {"kind", renditionName}, {"path", path}});
+  co_await LkPromises::allP([this](const Table& original) { return confirmOriginalP(original); },
+                            originals, kMostRequests);
+}
+
+Promise<void> HxZuPurgeAgent::confirmOriginalP(Table original) {
+  const auto userId = ZuAccountService::getCurrentUserId();
+  const Outcome photo =
+      co_await settled(documents_->docValueOnceP(Document::kAsset, original["photoId"].text()));
+  if (!userId || !photo.isData()) co_return;
+  const Outcome isThere =
+      co_await settled(isOnServiceNowP(ZuUser::make(*userId), documents_, photo[0].tableOrEmpty(),
+                                       originalKind(original["kind"].text())));
+  if (isThere.isData() && isThere[0].isTrue()) confirmed_.insert(original["path"].toText());
+}
+
 Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionName,
                                      std::string key) {
   const OriginalKind* original = originalKind(renditionName);
@@ -192,6 +216,8 @@ Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
                    key);
     co_return false;
   }
+  if (original && !confirmed_.contains(key))
+    co_await Outcome::error("The service doesn't confirm that it has it");
   purged_++;
   // Copies of a photo may share a file.
   const Rows others = co_await index_->queryP(kOtherUsesSql, {key, photoId, renditionName});

@@ -3,7 +3,8 @@
 // Keeps a catalog's files from filling the disk. Every 40 seconds, a session
 //
 //   - deletes the least recently used previews and originals, if less disk space is free than
-//     HxZuPurgeSettings::purgeThreshold. It only deletes files that the service has, too;
+//     HxZuPurgeSettings::purgeThreshold. It only deletes files that the service has, too, and asks
+//     the service for each original before it deletes that;
 //   - deletes entries of the data cache that no photo refers to;
 //   - moves originals that the service has to the caches folder, where they may be purged, unless
 //     the user wants to keep all originals on this device;
@@ -55,6 +56,10 @@ class HxZuPurgeAgent final : public Closeable {
   /// Deletes one rendition or original. Resolves with false if the file has to stay, for example
   /// because somebody is reading it.
   Promise<bool> purgeP(std::string photoId, std::string renditionName, std::string key);
+  /// Asks the service for those of the victims that are originals. `confirmed_` then has the paths
+  /// of those that it has.
+  Promise<void> confirmP(Rows victims);
+  Promise<void> confirmOriginalP(Table original);
   Promise<void> compareCacheP();
   void compare(const Table& keys, const Rows& references);
   Promise<void> moveToCachesP();
@@ -73,6 +78,7 @@ class HxZuPurgeAgent final : public Closeable {
   Ref<LkPromiseResolver> purgingAll_;  // set while everything is purged
   Promise<void> purgeFinished_;
   int purged_ = 0;  // in this session
+  std::set<std::string> confirmed_;  // paths of originals that the service has
   // Ids of photos whose files couldn't be deleted or moved. They are tried again after all others.
   Table stuck_;
   Table unmovable_;

@@ -203,6 +203,7 @@ TEST_F(HxZuPurgeAgentTest, AnOriginalStaysThatTheServiceHasLostMeanwhile) {
 }
 
 TEST_F(HxZuPurgeAgentTest, ANewerMasterStaysThatTheServiceHasLost) {
+  files["/new"] = "sent";
   for (const char* name : {"sent", "lost"}) {
     const std::string path = library().originalsFolderCaches() + "/" + name;
     EXPECT_TRUE(LkFileUtils::replaceFile(path, name).isData());
@@ -213,7 +214,7 @@ TEST_F(HxZuPurgeAgentTest, ANewerMasterStaysThatTheServiceHasLost) {
                  Table{{"filePath", path}, {"isInCacheFolder", true}, {"zuUrl", "/new"}}}}}});
     write("asset", photo,
           {{"_serverProvidedMetadata",
-            Table{{"links", Table{{"/rels/master", Table{{"href", "/new"},
+            Table{{"links", Table{{"/rels/master", Table{{"href", "https://photos.example/new"},
                                                          {"invalid", name == Value("lost")}}}}}}}});
   }
   purgeAll();

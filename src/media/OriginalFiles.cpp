@@ -1,5 +1,8 @@
 #include "media/OriginalFiles.h"
 
+#include "accounts/ServiceAnswer.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "reactive/Coroutine.h"
 #include "transfers/AppFolders.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"
@@ -11,6 +14,28 @@ std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind
   if (!stored || stored == "missing") return std::nullopt;
   std::string path = ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*stored));
   return LkFileUtils::exists(path) ? std::optional(path) : std::nullopt;
+}
+
+Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Table photo,
+                              const OriginalKind* kind) {
+  using namespace AssetFields;
+  const bool isFirst =
+      kind == &kBaseOriginal && !ZuCatalogUploadStatus::assetOriginalIsValid(photo);
+  const auto link = (isFirst ? firstMasterLink : masterLink).href.in(photo);
+  if (!link) co_return false;
+  const std::string url =
+      ZuCatalogUrls::checkForRelativeUrlAndAppendBase(*link, ZuCatalogUrls::baseServerUrl());
+  const ServiceAnswer answer =
+      co_await settled(user->getP(url, {.requestHeaders = {{"Range", "bytes=0-0"}}}));
+  if (answer.isMissing()) {
+    Table overlay;
+    kind->record.missingInZu.set(overlay, true);
+    co_await documents->applyOverlayToDocumentP(
+        {{"docType", Document::kAsset}, {"docId", Document::idOf(photo)}, {"overlay", overlay}});
+  }
+  // Some networks answer every request with a web page of their own.
+  co_return answer.isData() &&
+      !HxHttpClient::responseMatchesContentType(answer.info(), "text/html");
 }
 
 Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,

@@ -3,6 +3,7 @@
 // Finds and moves the original files that a catalog has on this device. For the agents that manage
 // these files.
 
+#include "accounts/ZuUser.h"
 #include "docstore/DocumentStore.h"
 #include "documents/AssetFields.h"
 #include "indexstore/HxIndexStore.h"
@@ -24,6 +25,13 @@ inline constexpr OriginalKind kLatestOriginal{"latestOriginal", AssetFields::lat
 /// Returns the path of the original according to the photo's document. Returns std::nullopt if
 /// there is no such file. Raises an Error if the disk can't be read.
 std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind& kind);
+
+/// Asks the service whether it has the original. It may have lost it since it was uploaded, for
+/// example when the service was restored from a backup. Then this is recorded in the photo's
+/// document, and whichever device has the file uploads it again. Resolves with false, too, if the
+/// service can't be reached. `photo` is the photo's document.
+Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Table photo,
+                              const OriginalKind* kind);
 
 /// Moves an original to the documents folder, where it stays, or to the caches folder, where it may
 /// be purged, and records the new path in the photo's document. If the file no longer exists,

@@ -53,8 +53,8 @@ AnyBehavior combineB(F function,
       });
 }
 
-/// Returns the value that is shown already if the new one has the same content, so that it isn't
-/// sent to the screens again.
+/// Sets `shown` to `now`, unless both have the same content, and returns it. So the screens don't
+/// get the same content again.
 inline Value showIfNew(Value& shown, const Value& now) {
   if (!LkTableUtils::deepEquals(shown, now)) shown = now;
   return shown;

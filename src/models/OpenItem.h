@@ -30,7 +30,7 @@ class OpenItem {
 
   // For the model's value.
 
-  /// The same text once the item was deleted; absent until then.
+  /// The text `deletedMessage` once the item was deleted; absent until then.
   AnyBehavior deletedMessageB() const { return untilDeletedB({}, deletedMessage_); }
   /// The value `present`, which can be a behaviour, until the item is deleted; then `afterwards`.
   AnyBehavior untilDeletedB(const Value& present, const Value& afterwards) const;
@@ -46,7 +46,8 @@ class OpenItem {
     return runP(std::move(change), Replaced::all);
   }
   /// Like `changeP`, for work whose result remains although the item is deleted, such as a copy. So
-  /// this succeeds if `work` does.
+  /// this succeeds if `work` does, even if the item is deleted meanwhile. If the item was deleted
+  /// before, this fails without calling `work`.
   template <class F>
   auto useP(F work) const {
     return runP(std::move(work), Replaced::failures);

@@ -12,7 +12,7 @@ namespace talvo {
 struct OpenLibrary {
   /// The value's fields:
   ///   catalogName
-  ///   hasAnyAssets      also true while photos are being downloaded
+  ///   hasAnyAssets      false if there surely are no photos, and none are being downloaded
   ///   cantAccessReason  "doesNotExist", "noAccess" or "forceUpdate"; absent if it can be used
   ///   sharedUserCount   the number of other users; absent until it is known
   Ref<HxModel> model;

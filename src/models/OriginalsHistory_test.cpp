@@ -4,6 +4,9 @@
 // ever shows the picture of another photo. In the end each photo that nobody has deleted is on
 // every device, with its own original; also when those have purged all that they may.
 //
+// In every third history the service goes back to its backups, too. Then the devices don't agree in
+// the end, but each original is still on one of them or on the service.
+//
 // A seed that fails tells its steps: TEST_SEEDS=7 build/dev/models_test
 // --gtest_filter='OriginalsHistory*'
 
@@ -12,6 +15,7 @@
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuFilePaths.h"
+#include "core/LkTableUtils.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/ZuCatOriginals.h"
 #include "models/AppFixture.h"
@@ -27,7 +31,8 @@ namespace {
 namespace fs = std::filesystem;
 
 struct OriginalsHistory : AppFixture {
-  OriginalsHistory(uint64_t seed, std::string& told) : AppFixture(seed), random(seed), told(told) {
+  OriginalsHistory(uint64_t seed, std::string& told)
+      : AppFixture(seed), losesOnService(seed % 3 == 0), random(seed), told(told) {
     told.clear();
     letIn(ben, "ben@example.com");
     for (const auto& [name, user] :
@@ -56,6 +61,8 @@ struct OriginalsHistory : AppFixture {
     }
   };
 
+  /// Whether the service goes back to its backups in this history.
+  const bool losesOnService;
   std::mt19937_64 random;
   std::string& told;
   size_t pick(size_t count) { return random() % count; }
@@ -158,6 +165,7 @@ struct OriginalsHistory : AppFixture {
     LkDirectoryEnumerator files(ZuFilePaths::getStandardOriginalFolderCachesPath(catalogId));
     while (auto path = files.nextFile())
       if (pick(2) == 0) (void)LkFileUtils::remove(*path);
+    if (losesOnService) forgetWhatNobodyHas();
   }
 
   /// The ids of the photos that it has, each with a blank and the digest; none if its disk fails.
@@ -221,6 +229,34 @@ struct OriginalsHistory : AppFixture {
                        : stopOriginalsAgent(catalogId))
         ->runUntilDone();
     LkPrefs::set("DownloadOriginals", isOn);
+  }
+
+  /// Called after a restore of the service, or after the system has deleted files: nobody can bring
+  /// back what is neither on a device nor on the service any more.
+  void forgetWhatNobodyHas() {
+    const std::set<std::string> left = allOriginals();
+    for (const std::string& digest : taken)
+      if (!left.contains(digest)) gone.insert(digest);
+  }
+  /// The digests of the originals on all devices and on the service.
+  std::set<std::string> allOriginals() {
+    std::set<std::string> digests;
+    for (auto [id, document] : cloud.contentsOf(catalogId))
+      digests.insert(LkTableUtils::derefOpt(document, "files", "/rels/master").toText());
+    for (auto& person : people)
+      for (const auto& entry :
+           fs::recursive_directory_iterator(person->app.device.process->disk().root())) {
+        const std::string path = entry.path().string();
+        if (path.ends_with(".PNG") && path.find("/card/") == path.npos)
+          digests.insert(HxDigest::digestFile(path, "SHA256").hex);
+      }
+    return digests;
+  }
+  void checkOriginals(const char* when) {
+    const std::set<std::string> left = allOriginals();
+    for (const std::string& digest : taken)
+      EXPECT_TRUE(left.contains(digest) || deleted.contains(digest) || gone.contains(digest))
+          << "the only original of " << widths[digest] << " is lost" << when;
   }
 
   enum class Then : uint8_t { nothing, losesPower, isBackedUp, isRestored };
@@ -310,6 +346,11 @@ struct OriginalsHistory : AppFixture {
       handOverTablet();
     } else if (kind < 22) {
       failSomehow();
+    } else if (kind < 26 && losesOnService) {
+      const bool isBackup = pick(2) == 0;
+      tell(isBackup ? "the service is backed up" : "the service is restored");
+      isBackup ? backUpService() : restoreService();
+      forgetWhatNobodyHas();
     } else {
       act(person);
     }
@@ -350,8 +391,13 @@ struct OriginalsHistory : AppFixture {
       EXPECT_TRUE(there.contains(digest) || deleted.contains(digest) || gone.contains(digest))
           << widths[digest] << " was taken, and isn't there" << where;
   }
+  void check(const char* when) {
+    if (losesOnService) return checkOriginals(when);
+    for (auto& person : people) check(*person, when);
+  }
   void run(int steps) {
     settle(10);
+    if (losesOnService) backUpService();
     for (int i = 0; i < steps && !HasFailure(); i++) step();
     tell("all is well again");
     cloud.faults() = {};
@@ -364,10 +410,10 @@ struct OriginalsHistory : AppFixture {
     settle(300);
     handOverTablet();
     settle(1200);
-    for (auto& person : people) check(*person, "");
+    check("");
     for (auto& person : people) person->app.device.in([&] { purge(); });
     settle(300);
-    for (auto& person : people) check(*person, " after all was purged");
+    check(" after all was purged");
     for (auto& person : people) person->closeAll();
     if (HasFailure()) tell(world.consoles());
   }

@@ -16,9 +16,9 @@ Running<std::string> copyP(Ref<Catalog> catalog, std::string assetId,
 /// Adds the event "toggleFavorite" to the model of a photo.
 void addToggleFavoriteEvent(ModelMembers& model, const OpenItem& photo);
 
-/// The errors that the user sees if a change can't be saved on this device, and if a photo can't be
-/// copied.
+/// The error that the user sees if a change can't be saved on this device.
 PendingError saveError();
+/// The error that the user sees if a photo can't be copied.
 PendingError copyError();
 /// Returns a callback for `observeP`: if the change has failed, tells the user that the photo was
 /// deleted, or posts `error` if that isn't the reason.

@@ -11,8 +11,8 @@ namespace talvo::TalAlbumsModel {
 using AlbumErrors::Generation;
 
 /// The list of albums. The value has `albums`, a list of records of `id`, `name`, `updateTimeStamp`
-/// and `captureDate`, sorted by name, and `canCreateAlbum`, which is true once the library has been
-/// downloaded in full.
+/// and `captureDate`, sorted by name, and `canCreateAlbum`, which is false while the library is
+/// being downloaded for the first time.
 Ref<HxModel> makeAlbumsViewModel(const Ref<Catalog>& catalog,
                                  Generation generation = Generation::classic);
 

@@ -8,7 +8,7 @@
 namespace talvo::TalComments {
 
 /// Returns the model of a photo's comments. `albumId` is the album from which the photo was opened,
-/// if any. The value's fields:
+/// if any; it selects the comments as in `numberOfCommentsB`. The value's fields:
 ///   comments           sections of `title` and `comments`, each of which has `id`, `body`,
 ///                      `displayDate`, `authorTitle` and `canDelete`
 ///   favoriteUserNames  who likes the photo, "You" first
@@ -17,7 +17,9 @@ namespace talvo::TalComments {
 Ref<HxModel> makeModel(const Ref<Catalog>& catalog, const std::string& assetId,
                        const std::optional<std::string>& albumId);
 
-/// The number of comments on the photo, and how many of these the user has written.
+/// The number of comments on the photo, and how many of these the user has written. With `albumId`,
+/// only comments that were made in this album count. Without it, or for an album of favourites, all
+/// comments on the photo count.
 Behavior<Value, Value> numberOfCommentsB(const Ref<Catalog>& catalog,
                                          const std::optional<std::string>& albumId,
                                          const std::string& assetId);

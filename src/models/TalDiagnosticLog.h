@@ -10,7 +10,8 @@ namespace talvo::TalDiagnosticLog {
 ///   diagnosticRunning  true until the first report is ready
 ///   progress           of the latest report, from 0 to 1; absent before the first
 ///   htmlBody           the report as HTML; false while there is none
-///   automationFile     path of a file with the report's data for programs; false if there is none
+///   automationFile     path of the file with the report's data for programs; absent or false
+///                      if there is no such file
 /// The event "generateDiagnosticLog" starts a report.
 Ref<HxModel> diagnosticModel();
 

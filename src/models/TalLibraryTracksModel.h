@@ -14,8 +14,9 @@ namespace talvo::TalLibraryTracksModel {
 Ref<HxModel> tracksArrayModel(const Ref<Catalog>& catalog, const std::string& grouping,
                               const PhotoScope& scope);
 
-/// The menu of views. The value is a list of records of `text` and `grouping`. Views without any
-/// photos in this library are left out, except the one that is shown now.
+/// The menu of views. The value is a list of records of `text` and `grouping`. The views by tags
+/// are left out if no photo has such a tag, and "zuUploadStatus" unless a setting for developers
+/// shows it. The view that is shown now is always in the menu.
 Ref<HxModel> viewMenuOptionsAvailability(const Ref<Catalog>& catalog);
 
 }  // namespace talvo::TalLibraryTracksModel

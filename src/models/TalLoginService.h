@@ -16,8 +16,8 @@
 namespace talvo::TalLoginService {
 
 /// Makes the view show the first page, or tells it that a user is signed in. Does so again whenever
-/// a user signs in or out, until the next call. With the provider "zorvaId", users don't choose
-/// between providers.
+/// a user signs in or out, until the next call. `provider` is absent or "zorvaId"; with "zorvaId",
+/// users don't choose between providers.
 void initLogin(const Ref<LoginView>& view, const std::optional<std::string>& provider = {});
 void webViewDidStartLoad(const Ref<LoginView>& view, std::string_view url);
 void webViewDidFinishLoad(const Ref<LoginView>& view);

@@ -8,9 +8,10 @@
 
 namespace talvo::TalPhotoActions {
 
-/// Deletes photos. The value's field `canDelete` is true if the user may be able to delete at least
-/// one of the photos from the event "setAssets"; at most `limit` of them are checked. `result` is
-/// the status of the last deletion, "data" or "error".
+/// Deletes photos. Opening this model deselects all photos (catalog/ZuCatSelection.h). The value's
+/// field `canDelete` is true if the user may be able to delete at least one of the photos from the
+/// event "setAssets"; at most `limit` of them are checked. `result` is the status of the last
+/// deletion, "data" or "error".
 Ref<HxModel> photoDeletion(const Ref<Catalog>& catalog, std::optional<size_t> limit);
 
 /// Returns how this device saves photos, with their edits or as they were taken. Computers and

@@ -17,7 +17,7 @@ Ref<HxModel> makeConciseBarModel(const Ref<Catalog>& catalog);
 
 /// The value's fields:
 ///   errorMessage               a message for the user, if there is a problem
-///   syncProgress               from 0 to 1, or -1 when it isn't known
+///   syncProgress               from 0 to 1, or -1 when it isn't known; absent unless syncing
 ///   showBigCloudyInsteadOfBar  true if everything is up to date
 ///   hasConflictSubModel        whether the sub-model "conflictedPhotos" has any photos
 Ref<HxModel> makeDetailedStatusViewModel(const Ref<Catalog>& catalog);

@@ -22,13 +22,14 @@ AnyPromise findCatalogToSwitchToP();
 
 /// The value's fields:
 ///   currentUserId           absent while nobody is signed in
-///   hasValidLogin           false for a user who has to sign in again
-///   authentication_service  the provider of the sign-in: "zorva", "facebook" or "google"
+///   hasValidLogin           false if nobody is signed in, or the user has to sign in again
+///   authentication_service  the provider of the sign-in: "facebook", "google", or "zorva" or
+///                           "zorvaId", which mean the same
 ///   defaultCatalogId        the library to open
 Ref<HxModel> appStateModel();
 
 /// The value's fields:
-///   hasValidLogin           false for a user who has to sign in again
+///   hasValidLogin           false if nobody is signed in, or the user has to sign in again
 ///   ownedCatalogs           the user's own (catalog/ZuCatalogList.h); absent until known
 ///   acceptedSharedCatalogs  libraries of others that the user has accepted
 ///   invitations             libraries not accepted yet, each with its `ownerFullName`

@@ -11,6 +11,7 @@ namespace talvo::TalZuBackground {
 ///   running            whether photos are being imported, uploaded or downloaded
 ///   unfinishedMessage  what to tell the user if this work is interrupted
 ///   disableIdleTimer   whether the device should stay awake
+/// On a cellular network, these are false or absent if the user has forbidden to use it.
 Ref<HxModel> makeBackgroundModel(Catalog& catalog);
 
 Behavior<bool> isImportingB();

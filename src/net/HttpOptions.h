@@ -22,8 +22,9 @@ struct HttpOptions {
 
   bool returnHttpErrorsAsData = false;
   bool returnHttpErrorsAsStatusCode = false;
-  /// Whether the error of a response with status 403 is a single text of status, code and link. For
-  /// requests of a signed-in user.
+  /// If true, a response with status 403 and an error code gives an error with the text
+  /// "STATUS,CODE,LINK", such as "403,4999,https://...". Only for requests of a signed-in user;
+  /// HxHttpClient ignores it.
   bool compositeErrorData = false;
 
   // Where the body comes from.
@@ -31,8 +32,9 @@ struct HttpOptions {
   enum class DataFormat : uint8_t { data, filePath };
   /// With `filePath`, the data of the request is the path of the file to send.
   DataFormat dataFormat = DataFormat::data;
-  /// The part of the data to send: its first byte, counted from 1, and its length.
+  /// The first byte of the data to send, counted from 1. By default 1.
   std::optional<uint64_t> offset = {};
+  /// The number of bytes to send. By default all from `offset` on.
   std::optional<uint64_t> length = {};
 
   bool wantDownloadProgress = false;

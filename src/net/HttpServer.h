@@ -19,13 +19,16 @@ class HttpServer {
   /// A function that decides whether to accept a request. It is called when the headers have
   /// arrived, but not the body.
   using RequestFilter = std::function<bool(const HttpRequest&)>;
-  /// The limit for the bodies of all requests at a time, in bytes, because they are kept in memory.
+  /// The default limit for the bodies of all requests at a time, in bytes. They are kept in memory.
   static constexpr size_t kMost = size_t{1} << 30;
 
   /// Starts the server. Port 0 stands for any free port. Raises an Error if the port is taken. The
   /// handler and the filter are called on the server's thread, and must not block it. A request
-  /// that the filter refuses gets the status 401. One that announces too large a body gets 413.
-  /// If a client doesn't announce the size, its connection is closed once there are too many bytes.
+  /// that the filter refuses gets the status 401.
+  ///
+  /// `most` limits the bodies of all requests at a time, in bytes. A request that announces a
+  /// larger body gets the status 413. A connection is closed if its next bytes would exceed the
+  /// limit.
   HttpServer(uint16_t port, HttpHandler handler, RequestFilter accepts = nullptr,
              size_t most = kMost);
   /// Closes all connections. Handlers may still answer, but nothing is sent any more.

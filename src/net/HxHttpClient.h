@@ -39,8 +39,8 @@ enum class Queue : uint8_t { oldestFirst, newestFirst, high, low };
 /// Sends a request without a body.
 HttpDownload getP(std::string_view url, HttpOptions options = {}, Queue queue = Queue::oldestFirst);
 /// Sends a request with a body, or with another method than GET. These requests have a queue of
-/// their own. The data is absent, a text, a blob, or the path of a file. Raises an Error for
-/// anything else.
+/// their own. The data is absent, a text or a blob; with `DataFormat::filePath`, it is the path of
+/// a file. Raises an Error for anything else.
 HttpResult putP(std::string_view url, const Value& data, HttpOptions options = {});
 
 /// Returns whether the response has this content type. Parameters of the type are ignored.

@@ -17,7 +17,8 @@ namespace HxHttpClientImp {
 
 void addTo(ModuleRegistry& registry);
 
-/// Sends a request. The event reports the request's progress and then its result.
+/// Sends a request. The event sends "progress" with the numbers of received and total bytes, and at
+/// the end "result" with the status and values of an outcome.
 inline constexpr Ask<Event(std::string_view url, HttpOptions options, Value data)> getOrPut{
     "getOrPut", kSecret};
 /// Sends one part of a body, for a transport that has no room for the whole body. The transport

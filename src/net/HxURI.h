@@ -23,7 +23,8 @@ std::string escape(std::string_view text);
 std::string unescape(std::string_view text);
 
 using Query = std::map<std::string, std::string>;
-/// Returns the pairs of "a=1&b=2", still escaped. If a key comes twice, the last value counts.
+/// Returns the pairs of "a=1&b=2", still escaped. If a key comes twice, the last value counts. Keys
+/// without a value are left out.
 Query parseQueryString(std::string_view query);
 /// Returns a query string with escaped keys and values.
 std::string buildQueryString(const Query& query);
@@ -32,12 +33,14 @@ std::string buildQueryString(const Query& query);
 
 /// Returns the path of the folder above, and the last component.
 std::pair<std::string, std::string> stringByDeletingLastPathComponent(std::string_view path);
-/// Joins a path and a component with exactly one "/".
+/// Joins a path and a component with exactly one "/". If the path is empty, returns the component.
 std::string stringByAppendingPathComponents(std::string_view path, std::string_view component);
 
 // Conversions between URI paths and the paths of this device's files.
 
+/// Changes only the separators. Escapes such as "%20" stay, so pass a decoded path.
 std::string uriPathToFilePath(std::string path);
+/// Changes the separators, and escapes spaces, "%", "#" and "?".
 std::string filePathToURIPath(std::string_view path);
 /// Returns a URI such as "file:////photos/a%20b.jpg".
 std::string uriFromFilePath(std::string_view path);

@@ -1,14 +1,14 @@
 #pragma once
 
 // The signature that proves that a request for tokens comes from this app. App and service both
-// compute it, as in OAuth 1.0.
+// compute it, in a way similar to OAuth 1.0.
 
 #include "net/HxURI.h"
 
 namespace talvo {
 
-/// Returns the signature of a POST request. `parameters` are those of the body and of the header
-/// "Authorization".
+/// Returns the signature of a POST request in hexadecimal digits. `parameters` are those of the
+/// body and of the header "Authorization".
 std::string oauthSignature(std::string_view url, const HxURI::Query& parameters,
                            std::string_view clientSecret);
 

@@ -22,8 +22,8 @@ namespace talvo {
 
 class DiskError final : public Error {
  public:
-  /// The message says what failed, for which path, and why: "Can't write /home/ann/notes.txt: the
-  /// disk is full". `code` is the value of errno.
+  /// The message consists of the action that failed, the path and the reason: "Can't write
+  /// /home/ann/notes.txt: the disk is full". `code` is the value of errno.
   DiskError(std::string_view action, std::string_view path, int code);
   bool is(std::errc reason) const noexcept { return code_ == static_cast<int>(reason); }
 
@@ -41,7 +41,7 @@ class File {
   /// the file.
   virtual size_t read(uint64_t offset, std::span<char> room) = 0;
   /// Maps the file into memory, so that the disk is only read as the bytes are used. The result
-  /// stays valid after this object has been destroyed.
+  /// stays valid after this object has been destroyed. See the warning at Files::map.
   virtual SharedBytes map() = 0;
   /// Waits until everything that was written would survive a power failure.
   virtual void sync() = 0;
@@ -85,7 +85,8 @@ class Files {
   /// folder.
   virtual std::unique_ptr<File> makeDraft(const std::string& folder) = 0;
   /// Maps a file into memory, so that the disk is only read as the bytes are used. If the file
-  /// shrinks or its disk is removed meanwhile, the process crashes.
+  /// shrinks or its disk is removed while the result exists, using the result can crash the
+  /// process.
   virtual SharedBytes map(const std::string& path) = 0;
 
   /// Returns std::nullopt if nothing exists at the path.
@@ -110,9 +111,10 @@ class Files {
   /// Renames a file or folder on the same volume. Returns false if the new name is taken, even if
   /// another program has taken it just now.
   virtual bool renameIfFree(const std::string& from, const std::string& to) = 0;
-  /// Gives a file an additional name on the same volume (a hard link). Returns false if the name is
-  /// taken. The file is only deleted with its last name. Some volumes don't support this.
-  virtual bool addName(const std::string& path, const std::string& name) = 0;
+  /// Gives a file an additional path on the same volume (a hard link). Returns false if that path
+  /// is taken. The file is only deleted with its last path. Raises a DiskError on volumes that
+  /// don't support this.
+  virtual bool addName(const std::string& path, const std::string& newPath) = 0;
   /// Waits until the names in the folder would survive a power failure.
   virtual void syncFolder(const std::string& folder) = 0;
 

@@ -15,7 +15,8 @@ namespace talvo {
 class AnalyticsTracker {
  public:
   virtual ~AnalyticsTracker() = default;
-  /// Reports that the user has opened another screen.
+  /// Reports that the user has opened a screen. `appState` is its name, such as "album". `channel`
+  /// is the part of the app that contains it, such as "library", or empty.
   virtual void appStateChanged(std::string_view channel, std::string_view appState,
                                const Table& data) = 0;
   virtual void sendEvent(std::string_view eventName, const Table& data) = 0;

@@ -25,7 +25,8 @@ class HxHttpClientImp_native {
     size_t most = SIZE_MAX;
   };
 
-  /// How much of the response's body has been received. Only sent if the total size is known.
+  /// How much of the response's body has been received. Only sent if `wantDownloadProgress` is set
+  /// and the total size is known.
   struct Progress {
     size_t received;
     size_t total;
@@ -51,7 +52,7 @@ class HxHttpClientImp_native {
       other,
     };
     Reason reason = Reason::other;
-    std::string message = {};  ///< for developers; only with the last two reasons
+    std::string message = {};  ///< for developers; may be empty
   };
   /// What happens during a request. The last event is a response or a failure.
   using Event = std::variant<Progress, ChunkRequest, ChunkDone, HttpResponse, Failure>;

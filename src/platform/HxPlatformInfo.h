@@ -55,8 +55,9 @@ struct HxPlatformInfo {
   std::string getDeviceModel() const;
   std::string getBuildTarget() const;
 
-  /// Returns everything in this struct as a table for reports. The keys are the names of the
-  /// fields, such as "isPhone". Before the name of a text stands "get": "getBuild" for `build`.
+  /// Returns everything in this struct as a table for reports. The keys of the flags and of
+  /// `folderSeparator` are their names, such as "isPhone". All other keys begin with "get":
+  /// "getBuild" for `build`.
   Table toTable() const;
 };
 

@@ -22,7 +22,7 @@ class HxReachabilityImp {
   using Handler = std::function<void(const std::string& status)>;
   /// Calls `handler` with the status of the host now, and again whenever it may have changed, until
   /// the result is destroyed. Destroy the result before this object. The handler must not call
-  /// functions of this object.
+  /// functions of this object or destroy the result.
   std::shared_ptr<void> hostIsReachable(std::string host, Handler handler);
 
   /// Whether the device has cellular data.

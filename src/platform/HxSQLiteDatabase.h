@@ -10,7 +10,7 @@
 //   auto read = database.prepare("SELECT id, body FROM notes WHERE id > ?");
 //   for (read.bind(3); read.step();) use(read.integer(0), read.text(1));
 //
-// Each failure is thrown as an HxSQLiteError with SQLite's message, so that a surrounding
+// Each failure of SQLite is thrown as an HxSQLiteError with its message, so that a surrounding
 // transaction is rolled back. Never put values into the text of a statement; bind them to its "?"
 // parameters.
 //
@@ -52,8 +52,9 @@ class HxSQLiteError final : public Error {
 class HxSQLiteStatement {
  public:
   /// Binds the values to the parameters 1, 2, ... and prepares the statement for running.
-  /// Parameters without a value are NULL. Accepts numbers, booleans (stored as 1 and 0), texts,
-  /// std::optional of these, and Value. The values are copied.
+  /// Parameters without a value are NULL. Raises an Error for more values than parameters. Accepts
+  /// numbers, booleans (stored as 1 and 0), texts, std::optional of these, and Value. The values
+  /// are copied.
   template <class... T>
   void bind(const T&... values) {
     begin(sizeof...(T));
@@ -147,8 +148,10 @@ class HxSQLiteDatabase {
   explicit HxSQLiteDatabase(const std::string& path);
   bool isReadOnly() const;
   /// Locks the file as long as it is open here, so that no other connection can use it, not even in
-  /// another process. Doesn't wait if the file is in use. Call this before any other function. A
-  /// database with a write-ahead log can then be opened even if the disk is full.
+  /// another process. The next operation takes the lock (without a write-ahead log, the next change
+  /// does), and fails immediately if the file is in use. Does nothing if the database is read-only.
+  /// Call this before any other function. A database with a write-ahead log can then be opened even
+  /// if the disk is full.
   void useAlone();
 
   /// Prepares a statement. Raises an Error if the text isn't exactly one SQL statement.
@@ -166,8 +169,8 @@ class HxSQLiteDatabase {
   /// Deletes everything in the database, even if it is damaged. This affects all connections to the
   /// file. No statement of this connection may have unread rows.
   void clear();
-  /// Closes the connection. All later operations raise an Error. The file itself is closed when the
-  /// last statement has been finalised too.
+  /// Closes this object: later operations on it raise an Error. Its statements can still be used.
+  /// The file is closed when the last of them has been finalised.
   void close() noexcept { connection_ = nullptr; }
   bool isOpen() const noexcept { return connection_ != nullptr; }
 

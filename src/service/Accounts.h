@@ -32,12 +32,13 @@ class Accounts {
     int daysUntilReminder = 14;
     /// The number of seconds after which an access token has to be refreshed.
     double tokenLifetime = 24 * 60 * 60;
-    /// How much work it is to check one password.
+    /// The `cost` for HxDigest::ofPassword.
     uint64_t passwordCost = HxDigest::kPasswordCost;
   };
   Accounts(Storage& storage, const std::string& url, const Options& options, Routes& routes);
 
-  /// Creates an account and returns its id. Raises a Refusal if the address has an account already.
+  /// Creates an account and returns its id. Raises a Refusal if the address has an account already
+  /// or isn't valid, or if the password is empty.
   std::string signUp(std::string_view email, std::string_view password, std::string_view firstName,
                      std::string_view lastName);
   /// Returns the id of the account with this address and password, if there is one.
@@ -48,11 +49,11 @@ class Accounts {
   /// Deletes an account. Its catalogs have to be deleted before.
   void remove(std::string_view id);
 
-  /// Returns a code for somebody who has just given their password. The client can redeem it for
-  /// tokens, once.
+  /// Returns a code for somebody who has just given their password. Within ten minutes, the client
+  /// can redeem it for tokens, once.
   std::string makeCode(std::string_view account, std::string_view client);
-  /// Redeems a code: returns the account that it was made for, if it is valid. A code can be
-  /// redeemed once.
+  /// Redeems a code, and returns the id of the account that the code was made for. Returns
+  /// std::nullopt if the code isn't valid, or has been redeemed before.
   std::optional<std::string> redeemCode(std::string_view code, std::string_view client);
 
   struct Tokens {
@@ -65,8 +66,8 @@ class Accounts {
   std::optional<std::string> refresh(std::string_view refreshToken, std::string_view client);
   /// Ends the session to which an access token belongs.
   void endSession(std::string_view accessToken);
-  /// Returns the account of an access token; std::nullopt if the token has expired or never
-  /// existed.
+  /// Returns the id of the account that an access token belongs to; std::nullopt if the token has
+  /// expired or doesn't exist.
   std::optional<std::string> findByToken(std::string_view accessToken);
   /// Returns a ticket for one address. For ten minutes, whoever has the ticket can read this
   /// address in the user's name.
@@ -78,7 +79,8 @@ class Accounts {
   HttpResponse changeSettings(const Exchange& exchange);
   HttpResponse addDevice(const Exchange& exchange);
   HttpResponse deleteDevice(const Exchange& exchange);
-  /// Creates a token. `goodFor` is the client or the address that the token is valid for.
+  /// Creates a token. `goodFor` is the client or the address that the token is valid for. Without a
+  /// `lifetime` (in seconds), the token never expires.
   std::string makeToken(std::string_view kind, std::string_view account, std::string_view session,
                         std::string_view goodFor, std::optional<double> lifetime);
 

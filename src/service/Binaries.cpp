@@ -165,12 +165,13 @@ void Binaries::putAndWrite(const Exchange& exchange, Document asset, const std::
 }
 
 HttpResponse Binaries::putPicture(const Exchange& exchange, const std::string& kind,
-                                  std::string_view name, const std::string& type) {
+                                  std::string_view name, const std::string& mediaType) {
   std::string_view bytes = exchange.request.body.view();
   if (!isName(name)) refuseAsInvalid();
-  if (!fits(type, bytes)) throw Refusal(415);
+  if (!fits(mediaType, bytes)) throw Refusal(415);
   Document asset = assetOf(exchange);
-  putAndWrite(exchange, std::move(asset), kind + std::string(name), {type, storage_.store(bytes)});
+  putAndWrite(exchange, std::move(asset), kind + std::string(name),
+              {mediaType, storage_.store(bytes)});
   return emptyAnswer(201);
 }
 
@@ -200,10 +201,10 @@ HttpResponse Binaries::copyMaster(const Exchange& exchange) {
 // Creating files.
 
 HttpResponse Binaries::copyNearest(const Exchange& exchange, const std::string& kind,
-                                   std::string_view type) {
-  if (!isName(type)) refuseAsInvalid();
+                                   std::string_view name) {
+  if (!isName(name)) refuseAsInvalid();
   Document asset = assetOf(exchange);
-  const std::string relation = kind + std::string(type);
+  const std::string relation = kind + std::string(name);
   for (const std::string& nearest : {relation, kind, std::string(kMaster), std::string("/rels/")})
     for (auto [other, link] : asset.value["links"].table()) {
       if (!other.text().starts_with(nearest)) continue;

@@ -17,16 +17,18 @@ class Binaries {
   Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Documents& documents,
            const std::string& url, Routes& routes);
 
-  /// Returns the asset that a request is about. Raises a Refusal if the revision doesn't exist.
+  /// Returns the asset that a request is about. Raises a Refusal if the asset or the revision
+  /// doesn't exist.
   Document assetOf(const Exchange& exchange);
-  /// Makes a file the asset's master, at an address below the revision in the request.
+  /// Makes a file the asset's master, at an address below the revision in the request. `file` is
+  /// its name in the storage.
   void putMaster(const Exchange& exchange, Document asset, const std::string& address,
                  const std::string& type, const std::string& file);
   /// Returns the media type that a request names. Raises a Refusal for a text that can't be one.
   static std::string mediaTypeOf(const Exchange& exchange);
 
-  /// Returns the files of an asset: a table with the name of each link, such as "master", as key,
-  /// and the name of the stored file as value.
+  /// Returns the files of an asset: a table with the name of each link, such as "/rels/master", as
+  /// key, and the name of the stored file as value.
   Table filesOf(const Document& asset);
 
  private:
@@ -43,12 +45,12 @@ class Binaries {
                    const Binary& binary);
   bool linkMasterAsFilm(const Exchange& exchange, Document& asset);
 
-  /// Stores a rendition or a proxy. `name` is its type, such as "1024".
+  /// Stores a rendition or a proxy. `name` says which one, such as "1024".
   HttpResponse putPicture(const Exchange& exchange, const std::string& kind, std::string_view name,
-                          const std::string& type);
+                          const std::string& mediaType);
   HttpResponse copyMaster(const Exchange& exchange);
   HttpResponse copyNearest(const Exchange& exchange, const std::string& kind,
-                           std::string_view type);
+                           std::string_view name);
   HttpResponse postRenditions(const Exchange& exchange);
   HttpResponse read(const Exchange& exchange);
 

@@ -20,8 +20,8 @@ class Catalogs {
   /// Returns the asset that an address in a request leads to. Raises a Refusal if the user may not
   /// read it.
   Document readableAsset(const Value& address, std::string_view user);
-  /// Returns the catalog that contains a space, among those of the user. Raises a Refusal if there
-  /// is none.
+  /// Returns the id of the catalog that contains a space. Raises a Refusal if there is none among
+  /// the catalogs that the user can read.
   std::string findBySpace(std::string_view space, std::string_view user);
 
  private:

@@ -20,9 +20,11 @@ struct Document {
   std::string updated = {};
   /// The id of the user who has deleted the document; empty if it isn't deleted.
   std::string deletedBy = {};
-  /// Only for memberships and comments: `container` is the album or space that they belong to, and
-  /// `item` the asset or album in it.
+  /// Only for memberships and comments: the id of the album or space that they belong to. Empty for
+  /// comments in the catalog itself.
   std::string container = {};
+  /// For memberships, the id of the asset or album that belongs to the container. For comments, the
+  /// id of the asset.
   std::string item = {};
   /// The document's own fields, and the links that the service has added.
   Table value = {};
@@ -42,20 +44,22 @@ class Documents {
   std::optional<Document> find(std::string_view catalog, std::string_view id);
   /// Returns a document. Raises a Refusal if it doesn't exist, was deleted, or has another type.
   Document get(std::string_view catalog, std::string_view id, std::string_view type);
-  /// Returns a membership of this type to which the item belongs, in the given container if there
-  /// is one.
+  /// Returns one of the item's memberships of this type; std::nullopt if there is none. If
+  /// `container` is given, only looks in this album or space.
   std::optional<Document> findMembership(std::string_view catalog, std::string_view type,
                                          std::string_view item,
                                          std::optional<std::string_view> container = {});
   /// Returns all documents that aren't deleted.
   std::vector<Document> all(std::string_view catalog);
 
-  /// Stores a new or changed document, and gives it the time of the change.
+  /// Stores a new or changed document, and gives it the time of the change. Raises a Refusal if the
+  /// document is too large.
   void write(Document& document);
   /// Merges the fields into a document, and stores it if that has changed anything.
   void change(Document document, const Table& fields);
-  /// Deletes a document, and reports the deletion in the feed. Its memberships are removed without
-  /// a report. Its comments are deleted too.
+  /// Deletes a document, and reports the deletion in the feed. Deleting an asset also deletes all
+  /// comments on it in this way; deleting a space keeps its comments. The document's memberships
+  /// are removed without a report.
   void remove(Document document, std::string_view user);
   /// Deletes a document as a request asks, and returns the response.
   HttpResponse answerDeletion(const Exchange& exchange, std::string_view type,

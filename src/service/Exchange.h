@@ -53,10 +53,12 @@ class Exchange {
   const std::string& id(std::string_view name) const { return ids.find(name)->second; }
   /// Returns a parameter from the query of the URL; empty if there is none.
   std::string query(std::string_view name) const;
-  /// Returns the ids in the parameter `asset_ids`, which are separated by semicolons.
+  /// Returns the ids in the parameter `asset_ids`, which are separated by semicolons. Raises a
+  /// Refusal if one isn't well-formed.
   std::vector<std::string> assetIds() const;
-  /// Returns the JSON object in the body. Raises a Refusal for any other body. Also refuses an
-  /// object so large or deep that clients couldn't read the pages that contain it.
+  /// Returns the JSON object or array in the body; an empty table if the body is empty. Raises a
+  /// Refusal for any other body. Also refuses an object so large or deep that clients couldn't read
+  /// the pages that contain it.
   Table json() const;
   /// Returns the JSON object in the body without the fields that only the service sets, and without
   /// the client's notes, which begin with "_".
@@ -72,11 +74,12 @@ class Exchange {
 bool isId(std::string_view text) noexcept;
 /// Returns the id as a text. Raises a Refusal if it isn't a well-formed id.
 std::string checkedId(const Value& id);
-/// Returns whether a text has only letters, digits and "_", and at most 64 of them.
+/// Returns whether a text consists of 1 to 64 letters, digits and "_".
 bool isName(std::string_view text) noexcept;
 
 /// Returns a stored table with the changes in the body of a request. Tables are merged, and null
-/// removes a field. A list replaces the one before, but null in a list keeps the previous element.
+/// removes a field. A list replaces the stored list, but null in it keeps the stored element at the
+/// same position. An empty list doesn't replace a stored list.
 Table changedBy(const Table& stored, const Table& changes);
 
 HttpResponse emptyAnswer(int status, HttpHeaders headers = {});

@@ -21,7 +21,7 @@ struct Client {
 
 class Identity {
  public:
-  /// Secrets that the clients had before stay valid.
+  /// Secrets that the clients had at earlier starts of the service stay valid.
   Identity(Storage& storage, Accounts& accounts, std::vector<Client> clients,
            const std::string& url, Routes& routes);
 

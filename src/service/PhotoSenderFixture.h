@@ -32,8 +32,8 @@ struct PhotoSender {
            std::to_string(n);
   }
 
-  /// Checks that every confirmed photo is there. Changes since the last check must have later times
-  /// than those that it has seen.
+  /// Checks that every confirmed photo is there. Also checks that changes since the last check have
+  /// later times than all changes before it.
   void check(const Ask& ask) {
     for (int n : confirmed) {
       std::string id = idOf(n);

@@ -81,8 +81,9 @@ class Service final : public Closeable {
   /// Answers a request as a server does: with the faults that a test has added. Each request is
   /// recorded.
   void serve(const HttpRequest& request, const HttpAnswer& answer);
-  /// Returns a function that any thread may call, and that has the service `serve` the request on
-  /// its own thread. The function keeps the service alive until that thread ends.
+  /// Returns a function that can be called on any thread. It passes the request to the service's
+  /// thread, where `serve` answers it. After this call, the service stays alive until its thread
+  /// ends.
   HttpHandler handler();
 
   // For tests.
@@ -103,8 +104,8 @@ class Service final : public Closeable {
   /// There are no times, links or deleted documents, so that the contents can be compared with a
   /// device's.
   Table contentsOf(std::string_view catalog);
-  /// Changes a link of an asset, and reports this to all devices. `{invalid = true}` makes a device
-  /// send the file again.
+  /// Changes fields in a link of an asset, such as "/rels/master", and reports this to all devices.
+  /// `{invalid = true}` makes a device send the file again.
   void changeLink(std::string_view catalog, std::string_view asset, std::string_view relation,
                   const Table& fields);
 

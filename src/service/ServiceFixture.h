@@ -47,7 +47,7 @@ struct ServiceFixture : sim::Simulated {
       expect(201, ann, "PUT", kCatalog + "/assets/" + id(n) + "/revisions/" + id(n),
              R"({"subtype":"jpeg","payload":{}})");
   }
-  /// Returns what the feed has on each document, one line for each: its type and the end of its id.
+  /// Returns a line for each document in the feed, such as "asset 100" or "album deleted 7".
   std::vector<std::string> news(const std::string& since = "") {
     std::vector<std::string> lines;
     for (std::string next = kCatalog + "/updates?updated_since=" + since, last; next != last;) {

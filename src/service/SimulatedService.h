@@ -40,8 +40,8 @@ class SimulatedService {
               std::string_view firstName = "Ann", std::string_view lastName = "Example");
   HttpResponse answer(const HttpRequest& request);
   Table contentsOf(std::string_view catalog);
-  /// Changes a link of an asset, and reports this to all devices. `{invalid = true}` makes a device
-  /// send the file again.
+  /// Changes fields in a link of an asset, such as "/rels/master", and reports this to all devices.
+  /// `{invalid = true}` makes a device send the file again.
   void changeLink(std::string_view catalog, std::string_view asset, std::string_view relation,
                   const Table& fields);
   // Faults and recorded requests survive a kill.

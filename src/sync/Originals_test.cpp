@@ -82,7 +82,7 @@ struct OriginalsTest : SyncFixture {
     phone.start();
   }
   Value masterOnService() {
-    return cloud.contentsOf(catalogId)[photo].table()["files"].table()["/rels/master"];
+    return LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "files", "/rels/master");
   }
 
   std::string purge() {
@@ -294,6 +294,34 @@ TEST_F(OriginalsTest, GoOutAgainWhenTheServiceHasLostThem) {
   purge();
   settle();
   EXPECT_EQ(pathNow(), "none") << "it hasn't been sent again";
+}
+
+TEST_F(OriginalsTest, StayWhenTheServiceIsSetBackToATimeBeforeThem) {
+  settle();
+  backUpService();
+  import();
+  settle();
+  restoreService();
+  purge();
+  settle(1000);
+  EXPECT_EQ(masterOnService(), sha256);
+  purge();
+  settle();
+  EXPECT_EQ(pathNow(), "none") << "it hasn't been sent again";
+}
+
+TEST_F(OriginalsTest, AreTakenAgainOnceTheServiceIsSetBackToATimeBeforeThem) {
+  settle();
+  backUpService();
+  import();
+  settle();
+  purge();
+  settle();
+  EXPECT_EQ(pathNow(), "none");
+  restoreService();
+  import();
+  settle(1000);
+  EXPECT_EQ(masterOnService(), sha256);
 }
 
 TEST_F(OriginalsTest, StayWhenTheServiceHasLostTheirPhoto) {

@@ -9,6 +9,8 @@
 //     phone.in([&] { ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); });
 //     settle();
 
+#include <filesystem>
+
 #include "accounts/SignInFixture.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
@@ -254,6 +256,24 @@ struct SyncFixture : testing::Test {
     cloud.answer(ann.request("POST", library, R"({"users":["+mailto:)" + email + R"("]})"));
     cloud.answer(guest.request("POST", library, R"({"sharing":{"state":"accepted"}})"));
   }
+  /// Makes a backup of the service's data, in place of the one before.
+  void backUpService() {
+    cloud.kill();
+    std::filesystem::remove_all(serviceFolder() + "-backup");
+    std::filesystem::copy(serviceFolder(), serviceFolder() + "-backup",
+                          std::filesystem::copy_options::recursive);
+    cloud.start();
+  }
+  /// Sets the service back to its backup. It forgets whatever came since.
+  void restoreService() {
+    cloud.kill();
+    std::filesystem::remove_all(serviceFolder());
+    std::filesystem::copy(serviceFolder() + "-backup", serviceFolder(),
+                          std::filesystem::copy_options::recursive);
+    cloud.start();
+  }
+  std::string serviceFolder() { return cloud.process().disk().root() + "/service"; }
+
   /// Lets simulated time pass, by default enough for all devices to finish syncing.
   void settle(double seconds = 120) { world.runFor(seconds); }
 

@@ -286,6 +286,12 @@ struct History : SyncFixture {
         if (fault.times % 2 == 0) {  // or a proxy on the way, which knows of nothing
           what = answer(404);
           if (fault.method == "*") fault.method = "DELETE";
+          if (pick(2) == 0) {  // or the service itself denies for a moment what it has
+            what = "denials";
+            fault.method = pick({"PUT", "POST", "GET"});
+            fault.answer->headers.add("X-Result-Code", "1000");
+            interruptions += static_cast<int>(fault.times);
+          }
         }
         break;
       case 2:

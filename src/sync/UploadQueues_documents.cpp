@@ -4,18 +4,18 @@
 #include "core/HxDebugTraceback.h"
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
-#include "documents/AssetFields.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
 #include "media/ZuOriginalsRecovery.h"
 #include "reactive/Coroutine.h"
-#include "sync/QueuedDocuments.h"
+#include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
 #include "transfers/HxZuSyncConstants.h"
 #include "transfers/UploadSteps.h"
 
 namespace talvo {
 
+using namespace LostDocuments;
 using namespace QueuedDocuments;
 
 namespace {
@@ -139,36 +139,12 @@ class UploadPass final : public Object {
     if (!reload.isData()) upload->capture->set("reloadResult", describeResponse(reload));
   }
 
-  /// Acts on a document that the service doesn't have. Deletes it here if it was uploaded before,
-  /// or if it belongs to something that has been deleted. Otherwise it is still to be uploaded.
+  /// Acts on a document that the service doesn't have. Only the feed of updates tells whether it
+  /// has been deleted there. So it stays, unless it is a comment or share of something that has
+  /// been deleted. The upload steps of albums and shares send lost ones as new ones themselves.
   Promise<void> handleMissingP(Ref<Upload> upload) {
-    const Table& document = upload->before;
-    const bool hasBeenSent = document["_serverProvidedMetadata"].isTable() ||
-                             Document::created.in(document) ||
-                             Document::uploadedValues.in(document);
-    if (hasBeenSent && upload->type == Document::kAsset) {
-      co_await handleLostPhotoP(upload);
-    } else if (hasBeenSent || co_await isOwnerDeletedP(*upload)) {
-      co_await deleteHereP(context_, upload->type, upload->id);
-    }
-  }
-  /// Acts on a photo that was uploaded before and is missing on the service. If it was deleted
-  /// there, the feed of updates says so. Otherwise the service itself has lost it, for example
-  /// after it was restored from a backup. This device may then have the only copy, so the photo is
-  /// uploaded as a new one.
-  Promise<void> handleLostPhotoP(Ref<Upload> upload) const {
-    if (!context_.state->hasAllUpdates) co_return;
-    log().warn("The service has lost photo %s", upload->id);
-    Table overlay = talvo::Upload::withoutNotes(upload->before);
-    overlay.set("_serverProvidedMetadata", Table{{"_delete", true}});
-    // Only existing fields are removed. A removal mark for a missing one would stay, and keep out
-    // the service's next value.
-    if (Document::uploadedValues.in(upload->before)) Document::uploadedValues.remove(overlay);
-    if (AssetFields::chunkedUpload.in(upload->before)) AssetFields::chunkedUpload.remove(overlay);
-    const Ref<DocumentStore>& store = context_.download.docStore;
-    co_await UploadSteps::sendMembershipsAgainP(store, context_.download.indexStore, upload->id);
-    co_await store->applyOverlayToDocumentP(
-        {{"docType", upload->type}, {"docId", upload->id}, {"overlay", overlay}});
+    if (upload->type == Document::kAsset) co_return co_await sendAgainP(context_, upload->before);
+    if (co_await isOwnerDeletedP(*upload)) co_await deleteHereP(context_, upload->type, upload->id);
   }
   Promise<bool> isOwnerDeletedP(const Upload& upload) const {
     std::vector<std::pair<Text, Value>> owners;
@@ -183,7 +159,10 @@ class UploadPass final : public Object {
       if (!id.isText()) continue;
       // `settled`, because a malformed id gives an error, which would hold up all other uploads.
       const Outcome owner = co_await settled(documentP(context_, type, id.text()));
-      if (owner.isData() && Document::isDeleted(owner[0].table())) co_return true;
+      if (!owner.isData()) continue;
+      if (Document::isDeleted(owner[0].table())) co_return true;
+      if (type != Document::kSpace)
+        co_await checkOwnerP(context_, std::string(type), std::string(id.text()));
     }
     co_return false;
   }

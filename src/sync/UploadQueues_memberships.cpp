@@ -2,7 +2,7 @@
 
 #include "documents/AlbumFields.h"
 #include "reactive/Coroutine.h"
-#include "sync/QueuedDocuments.h"
+#include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
 #include "transfers/HxZuSyncConstants.h"
 #include "transfers/MembershipRequest.h"
@@ -67,7 +67,8 @@ class AlbumPass final : public Object {
         context_.download.zuUser->putP(url(batch), MembershipRequest::body(memberships),
                                        ZuCentralUploadUtils::jsonOptions("PUT")));
     const MembershipRequest::Answer answer(outcome.isData() ? outcome[0] : Value());
-    if (answer.isAlbumGone) co_await sendAgainP(batch.album);
+    if (answer.isAlbumGone)
+      co_await LostDocuments::checkOwnerP(context_, std::string(Document::kAlbum), batch.album);
     for (size_t i = 0; i < batch.assets.size(); i++) {
       const std::string& asset = batch.assets[i];
       const PendingUpload& membership = batch.memberships[i];
@@ -93,6 +94,7 @@ class AlbumPass final : public Object {
   Promise<void> handleRefusalP(PendingUpload membership, std::string album,
                                MembershipRequest::Refusal refusal) {
     if (refusal.code == 1000) {
+      co_await LostDocuments::checkOwnerP(context_, std::string(Document::kAsset), refusal.asset);
       co_await handleMissingP(membership, album, refusal.asset);
     } else if (refusal.code == 1002) {
       co_await handleExistingP(membership, refusal.existing);
@@ -112,17 +114,6 @@ class AlbumPass final : public Object {
   Promise<void> changeP(const std::string& id, const Table& overlay) {
     return context_.download.docStore->applyOverlayToDocumentP(
         {{"docType", Document::kAlbumAsset}, {"docId", id}, {"overlay", overlay}});
-  }
-
-  /// Called when an album isn't on the service. If it was uploaded before, uploads it again, which
-  /// finds out whether it has been deleted.
-  Promise<void> sendAgainP(std::string albumId) const {
-    const Table album = co_await documentP(context_, Document::kAlbum, albumId);
-    if (!Document::created.in(album) || Document::isDeleted(album)) co_return;
-    co_await context_.download.docStore->applyOverlayToDocumentP(
-        {{"docType", Document::kAlbum},
-         {"docId", albumId},
-         {"overlay", Table{{"name", album["name"]}}}});
   }
 
   /// Acts on a membership whose photo or album isn't on the service. If one of them has been

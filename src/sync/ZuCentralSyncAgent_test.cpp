@@ -1,7 +1,5 @@
 #include "sync/ZuCentralSyncAgent.h"
 
-#include <filesystem>
-
 #include "catalog/ZuCatAlbumSharing.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCaptions.h"
@@ -61,19 +59,19 @@ struct ZuCentralSyncAgentTest : SyncFixture {
   bool isOnService(const std::string& id) { return cloud.contentsOf(catalogId)[id].isTable(); }
   /// Calls `work` and syncs its changes. Then restores the service from a backup made before.
   void setBackAfter(const auto& work) {
-    namespace fs = std::filesystem;
-    const std::string folder = cloud.process().disk().root() + "/service";
-    const std::string backup = folder + "-backup";
-    cloud.kill();
-    fs::copy(folder, backup, fs::copy_options::recursive);
-    cloud.start();
+    backUpService();
     work();
     settle();
-    cloud.kill();
-    fs::remove_all(folder);
-    fs::rename(backup, folder);
-    cloud.start();
+    restoreService();
     settle();
+  }
+  std::string createAlbum(const char* name) {
+    return phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, name); }).toText();
+  }
+  void put(const std::string& photo, const std::string& album) {
+    phone.dataOf([&] {
+      return ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, album, Table::list({photo}));
+    });
   }
 
   std::vector<Request> requests;
@@ -173,18 +171,14 @@ TEST_F(ZuCentralSyncAgentTest, SendsAlbumsAnewThatTheServiceHasLost) {
   const std::string photos[] = {phone.import("2012-05-02T08:07:06"),
                                 phone.import("2013-05-02T08:07:06")};
   settle();
-  auto put = [&](const std::string& photo, const std::string& album) {
-    phone.dataOf([&] {
-      return ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, album, Table::list({photo}));
-    });
-  };
-  std::string norway, italy;
+  std::string norway, italy, space;
   setBackAfter([&] {
     for (auto [album, name] : {std::pair(&norway, "Norway"), {&italy, "Italy"}}) {
-      *album =
-          phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, name); }).toText();
+      *album = createAlbum(name);
       put(photos[0], *album);
     }
+    space =
+        phone.dataOf([&] { return ZuCatSharing::shareAlbumP(*phone.catalog, norway); }).toText();
   });
   phone.dataOf([&] { return ZuCatAlbums::renameAlbumP(*phone.catalog, norway, "Sweden"); });
   put(photos[1], italy);
@@ -195,6 +189,49 @@ TEST_F(ZuCentralSyncAgentTest, SendsAlbumsAnewThatTheServiceHasLost) {
                             "JOIN albums ON albums.docId == albumId"),
               testing::UnorderedElementsAre("Sweden " + photos[0], "Italy " + photos[0],
                                             "Italy " + photos[1]));
+  EXPECT_THAT(laptop.column("SELECT spaceId || ' ' || albumId FROM space_album"),
+              ElementsAre(space + " " + norway));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
+TEST_F(ZuCentralSyncAgentTest, KeepsALostAlbumWhileItCantBeSentAnew) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  std::string norway;
+  setBackAfter([&] {
+    norway = createAlbum("Norway");
+    put(photo, norway);
+    phone.dataOf([&] { return ZuCatAlbums::setAlbumCoverImageP(*phone.catalog, norway, photo); });
+  });
+  cloud.faults().add(refusal("PUT", "*/albums/*", 500, "0", 2));
+  cloud.faults().add(refusal("PUT", "*/albums/*", 404, "1000", 2));
+  phone.dataOf([&] { return ZuCatAlbums::renameAlbumP(*phone.catalog, norway, "Sweden"); });
+  settle();
+  const Table there = cloud.contentsOf(catalogId);
+  EXPECT_EQ(LkTableUtils::derefOpt(there, norway, "name"), "Sweden");
+  EXPECT_EQ(LkTableUtils::derefOpt(there, norway, "cover", "_id"), photo);
+  EXPECT_EQ(there.count(), 3u);  // with the photo's place in the album
+  EXPECT_THAT(phone.column("SELECT assetId FROM album_asset"), ElementsAre(photo));
+}
+
+TEST_F(ZuCentralSyncAgentTest, SendsALostPhotoAnewForWhatBelongsToIt) {
+  const std::string norway = createAlbum("Norway");
+  settle();
+  std::string photos[3];
+  setBackAfter([&] {
+    for (std::string& photo : photos) photo = phone.import("2012-05-02T08:07:06");
+  });
+  put(photos[0], norway);
+  phone.in([&] {
+    ZuCatComments::addCommentP(*phone.catalog, "", photos[1], "A fjord")->runUntilDone();
+    ZuCatSharing::shareAssetP(*phone.catalog, photos[2])->runUntilDone();
+  });
+  settle(300);
+  for (const std::string& photo : photos)
+    EXPECT_TRUE(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "files", "/rels/master")
+                    .isText());
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+  EXPECT_EQ(phone.column("SELECT docId FROM comment").size(), 1);
 }
 
 TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatTheServiceDeniesForAMoment) {

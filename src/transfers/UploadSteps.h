@@ -71,8 +71,8 @@ class Upload final : public Object {
 
 namespace UploadSteps {
 
-/// Makes the memberships of an album or an asset be sent again, after the service has lost the
-/// album or asset.
+/// Makes the memberships and shares of an album or an asset be sent again, after the service has
+/// lost the album or asset.
 Promise<void> sendMembershipsAgainP(Ref<DocumentStore> store, Ref<HxIndexStore> index,
                                     std::string id);
 

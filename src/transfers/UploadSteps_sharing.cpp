@@ -48,6 +48,9 @@ const char* methodFor(const Table& document) {
 
 constexpr const char* kMembershipsOf = R"(
     SELECT docId, albumId, assetId FROM album_asset WHERE albumId == ?1 OR assetId == ?1)";
+constexpr const char* kSpacesOf = R"(
+    SELECT spaceId FROM space_album WHERE albumId == ?1
+    UNION SELECT spaceId FROM space_asset WHERE assetId == ?1)";
 
 /// Uploads an album that the service no longer has. The service may have lost it, for example when
 /// it was restored from a backup. Then it accepts the album as a new one, and after it the photos
@@ -72,6 +75,16 @@ Promise<void> UploadSteps::sendMembershipsAgainP(Ref<DocumentStore> store, Ref<H
     co_await store->applyOverlayToDocumentP(
         {{"docType", Document::kAlbumAsset}, {"docId", docId}, {"overlay", membership}});
   }
+  // Any edit of a space makes its upload step find out that the service has lost it.
+  const Rows spaces = co_await index->queryP(kSpacesOf, {id});
+  for (auto [docId] : spaces.as<Text>()) {
+    const auto [document, state] = co_await store->docValueOnceP(Document::kSpace, docId);
+    const Table space = document.table();
+    if (!Document::created.in(space) || Document::isDeleted(space)) continue;
+    const Table edit{{"private", space["private"]}};
+    co_await store->applyOverlayToDocumentP(
+        {{"docType", Document::kSpace}, {"docId", docId}, {"overlay", edit}});
+  }
 }
 
 Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
@@ -81,11 +94,9 @@ Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   ServiceAnswer answer =
       co_await upload.sendP(payload, body, jsonOptions(methodFor(upload.document)));
-  // An album that the service never had can't have been deleted there.
-  if (answer.isMissing() && Document::created.in(upload.document)) {
+  // If somebody has deleted the album, this is refused too, and the feed of updates reports it.
+  if (answer.isMissing() && Document::created.in(upload.document))
     answer = co_await settled(sendAlbumAnewP(upload));
-    if (answer.isMissing()) co_return co_await upload.setServerValueP(deleted());
-  }
   if (!answer.isStored()) co_await refusal(body, answer);
   co_await reloadP(upload, payload);
 }
@@ -132,6 +143,28 @@ namespace {
 // The ids of the memberships that come with a new space.
 constexpr Field<std::string_view> kSpaceAlbum{"_localOnly", "album", "space_album_id"};
 constexpr Field<std::string_view> kSpaceAsset{"_localOnly", "asset", "space_asset_id"};
+
+constexpr const char* kSharedBy = R"(
+    SELECT 'album', docId, albumId FROM space_album WHERE spaceId == ?1
+    UNION ALL SELECT 'asset', docId, assetId FROM space_asset WHERE spaceId == ?1)";
+
+/// Uploads a space that the service has lost as a new one. It gets the same web link.
+HttpResult sendSpaceAnewP(const Upload& upload) {
+  const Rows shared =
+      co_await upload.arguments.indexStore->queryP(kSharedBy, {upload.arguments.docId});
+  if (shared.empty()) co_return Outcome::error("The space shares nothing");
+  Table record, resources;
+  for (const char* field : {"download", "private", "subtype"})
+    record.set(field, upload.document[field]);
+  using Text = std::string_view;
+  for (auto [type, membership, item] : shared.as<Text, Text, Text>())
+    resources.append(
+        Table{{"type", type}, {"_id", item}, {"space_" + std::string(type) + "_id", membership}});
+  record.set("resources", resources);
+  HttpOptions options = jsonOptions();
+  options.requestHeaders.add("If-None-Match", std::string(shared[0].text(2)));
+  co_return upload.putP(upload.docUrl, LkJsonEncoder::encodeZuUploadJson(record), options);
+}
 
 constexpr const char* kSpaceToDelete = R"(
     SELECT 1 FROM zuUploadStatus
@@ -181,7 +214,9 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
       options.requestHeaders.add("If-None-Match", std::string(asset ? *asset : *album));
   }
   const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
-  const ServiceAnswer answer = co_await upload.sendP(payload, body, options);
+  ServiceAnswer answer = co_await upload.sendP(payload, body, options);
+  if (answer.isMissing() && Document::created.in(space))
+    answer = co_await settled(sendSpaceAnewP(upload));
   if (answer.httpStatus == 412 && answer.serviceError().code == 1028) {
     // The other space may be one that this device has still to delete. Then this one is sent again.
     const Rows spaces = co_await upload.arguments.indexStore->queryP(kSpaceToDelete);

@@ -12,8 +12,9 @@
 
 namespace talvo::Icu {
 
-/// Removes the first character from a text and returns it. Returns a negative number if the bytes
-/// aren't valid UTF-8; bytes that look like the beginning of one character are removed together.
+/// Removes the first character from a text, which must not be empty, and returns it. Returns a
+/// negative number if the bytes aren't valid UTF-8; bytes that look like the beginning of one
+/// character are removed together.
 int32_t takeCharacter(std::string_view& text) noexcept;
 
 /// Returns how many columns the character takes in a terminal: two for "北", none for a combining

@@ -36,7 +36,7 @@ inline constexpr size_t kLongest = 32 << 20;
 ///
 /// A table is written as an array if all its keys are positive whole numbers; missing elements
 /// become null. An empty table is written as an array too (see `emptyObject`). Raises an Error for
-/// functions, and for objects that aren't `Writable`.
+/// functions, for objects that aren't `Writable`, and for more than a million missing elements.
 std::string to_string(const Value& value, const char* indent = nullptr);
 /// Converts JSON text to a value. Raises an Error if the text isn't valid JSON in UTF-8, or if it
 /// exceeds the limits above. If a name occurs twice in an object, the last value is used.

@@ -81,6 +81,7 @@ struct Difference {
   int years, months, days, hours, minutes, seconds;
 };
 /// Returns the time between two stamps in years, months, days and so on, as a calendar counts them.
+/// The fractions and time zones of the stamps are ignored.
 std::optional<Difference> localizedDiffInAllComponents(std::string_view a, std::string_view b);
 
 // Texts for the user, in the user's language.

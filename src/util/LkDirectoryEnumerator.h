@@ -1,7 +1,7 @@
 #pragma once
 
 // Iterates over everything inside a folder, including all folders below it. A folder comes before
-// its contents, and names are in ascending order. Links to folders aren't followed.
+// its contents, and names are in ascending order. Links to folders are left out.
 //
 //   LkDirectoryEnumerator photos(folder, true);
 //   while (auto path = photos.nextFile()) import(*path);

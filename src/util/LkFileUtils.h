@@ -32,8 +32,8 @@ std::optional<std::string_view> exists(const std::string& path);
 // Writing. If the name may change, the functions return the path that was used.
 
 /// Returns the path if it is unused, otherwise a similar unused one: "a.jpg", "a-2.jpg", "a-3.jpg".
-/// Begins with the number `first`. The name isn't reserved. The functions below choose and take a
-/// name in one step.
+/// `first` is the first number to try; 1 means the path itself. The name isn't reserved. The
+/// functions below choose and take a name in one step.
 std::string getUniqueFileName(const std::string& path, uint64_t first = 1);
 /// Copies a file. Returns an error if the destination exists.
 Outcome copy(const std::string& source, const std::string& destination);
@@ -67,15 +67,17 @@ Outcome addUniqueName(const std::string& source, const std::string& destination)
 /// Writes the bytes to a new file at the path, or under a similar unused name. Returns the path of
 /// the file.
 Outcome saveToUniquelyNamedFile(std::string_view bytes, const std::string& path);
-/// Calls `write` with a temporary path, and returns its outcome. If it succeeded, the file that it
-/// has written is moved to the target.
+/// Calls `write` with a temporary path, where `write` must create a file. If `write` succeeds,
+/// moves this file to the target. Returns the outcome of `write`, or an error if the file can't be
+/// moved.
 Outcome doForAuthorizedPath(const Target& target,
                             const std::function<Outcome(const std::string& path)>& write);
 
 /// Returns the contents of a file as text.
 Outcome readFile(const std::string& path);
-/// Replaces the contents of a file. After a crash or an error, the file contains either the old or
-/// the new bytes, never a mixture. Only one thread at a time may replace the same file.
+/// Replaces the contents of a file, or creates it. After a crash or an error, the file contains
+/// either the old or the new bytes, never a mixture. Only one thread at a time may replace the same
+/// file.
 Outcome replaceFile(const std::string& path, std::string_view bytes);
 
 /// Creates a folder, and the folders above it if they don't exist.
@@ -90,7 +92,7 @@ Outcome moveToTrash(const std::string& path);
 
 struct FileAttributes {
   uint64_t fileSize;
-  // Dates are seconds since 2001-01-01T00:00:00Z. Adding the offset gives the local time here.
+  // Dates are seconds since 2001-01-01T00:00:00Z. Adding the offset gives the device's local time.
   double fileModificationDate;
   double fileModificationDateTimezoneOffset;
   std::optional<double> fileCreationDate;

@@ -21,8 +21,8 @@ class LkMemoryCache {
  public:
   static constexpr size_t kEndless = std::numeric_limits<size_t>::max();
 
-  /// The cache keeps at least three values, even if they exceed `maxBytes`. Only pictures, blobs
-  /// and texts have a size in bytes.
+  /// `maxEntries` must be at least 3, since the cache keeps three values even if they exceed
+  /// `maxBytes`. Only pictures, blobs and texts have a size in bytes.
   explicit LkMemoryCache(size_t maxEntries = kEndless, size_t maxBytes = kEndless);
   LkMemoryCache(const LkMemoryCache&) = delete;
 
@@ -38,8 +38,9 @@ class LkMemoryCache {
 
   void adjustMaximumEntries(size_t maxEntries);
   size_t maxEntries() const noexcept { return maxEntries_; }
-  /// The number of values that the cache keeps alive, and their size.
+  /// The number of values that the cache keeps alive.
   size_t count() const noexcept { return recent_.size(); }
+  /// The total size of the values that the cache keeps alive.
   size_t bytes() const noexcept { return bytes_; }
 
  private:

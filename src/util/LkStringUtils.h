@@ -12,7 +12,7 @@
 namespace talvo::LkStringUtils {
 
 /// Splits a text at each separator. The result may contain empty texts, and always has one element
-/// more than there are separators.
+/// more than there are separators. Raises an Error if the separator is empty.
 std::vector<std::string> split(std::string_view text, std::string_view separator);
 
 /// Compares two names in the order of the user's language, for lists that the user sees: n, N, Ñ,
@@ -31,7 +31,8 @@ std::string upper(std::string_view text);
 /// Returns the text without white space at both ends.
 std::string trim(std::string_view text);
 
-/// Replaces every `old` in the text by `by`. Text that was inserted isn't searched again.
+/// Replaces every `old`, which must not be empty, in the text by `by`. Text that was inserted isn't
+/// searched again.
 void replaceAll(std::string& text, std::string_view old, std::string_view by);
 
 /// Returns whether the bytes are valid UTF-8.

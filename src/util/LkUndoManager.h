@@ -29,11 +29,11 @@ void commit();
 void rollback();
 bool isTransactionActive();
 
-/// Undoes the latest transaction, beginning with its last change. If a function raises an error,
-/// this passes it on, and the next call continues with the same function.
+/// Undoes the latest transaction, beginning with its last change. Raises an Error if there is none.
+/// If one of its functions raises an error, `undo` passes the error on, and the next call continues
+/// with the same function.
 void undo();
-/// Repeats the transaction that was undone last. If a function raises an error, it behaves like
-/// `undo`.
+/// Repeats the transaction that was undone last. Errors are handled as in `undo`.
 void redo();
 Behavior<bool> canUndoB();
 Behavior<bool> canRedoB();

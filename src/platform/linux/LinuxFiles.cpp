@@ -295,10 +295,11 @@ bool LinuxFiles::renameIfFree(const std::string& from, const std::string& to) {
   throw DiskError("move to", to, code);
 }
 
-bool LinuxFiles::addName(const std::string& path, const std::string& name) {
-  if (linkat(AT_FDCWD, native(path), AT_FDCWD, native(name), AT_SYMLINK_FOLLOW) == 0) return true;
+bool LinuxFiles::addName(const std::string& path, const std::string& newPath) {
+  if (linkat(AT_FDCWD, native(path), AT_FDCWD, native(newPath), AT_SYMLINK_FOLLOW) == 0)
+    return true;
   if (errno == EEXIST) return false;
-  throw DiskError("write", name, errno);
+  throw DiskError("write", newPath, errno);
 }
 
 void LinuxFiles::syncFolder(const std::string& folder) {

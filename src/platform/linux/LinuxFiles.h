@@ -31,7 +31,7 @@ class LinuxFiles final : public Files {
   void remove(const std::string& path) override;
   void rename(const std::string& from, const std::string& to) override;
   bool renameIfFree(const std::string& from, const std::string& to) override;
-  bool addName(const std::string& path, const std::string& name) override;
+  bool addName(const std::string& path, const std::string& newPath) override;
   void syncFolder(const std::string& folder) override;
   std::optional<std::string> trash(const std::string& path) override;
 

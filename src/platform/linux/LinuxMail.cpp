@@ -4,10 +4,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-bool talvo::LinuxMail::compose(const std::string& subject, const std::string& attachment) {
+bool talvo::LinuxMail::compose(const std::string& subject, const std::string& attachmentPath) {
   // Start the program without a shell, so that the texts can't run commands. Their fixed positions
   // also prevent them from being read as options.
-  std::string words[] = {"xdg-email", "--subject", subject, "--attach", attachment};
+  std::string words[] = {"xdg-email", "--subject", subject, "--attach", attachmentPath};
   char* arguments[std::size(words) + 1] = {};
   for (size_t i = 0; i < std::size(words); i++) arguments[i] = words[i].data();
   pid_t program = 0;

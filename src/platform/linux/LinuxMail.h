@@ -8,7 +8,7 @@ namespace talvo {
 
 class LinuxMail final : public Mail {
  public:
-  bool compose(const std::string& subject, const std::string& attachment) override;
+  bool compose(const std::string& subject, const std::string& attachmentPath) override;
 };
 
 }  // namespace talvo

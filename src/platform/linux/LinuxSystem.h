@@ -15,9 +15,9 @@ namespace talvo {
 /// provides them. The program adds its own name, version and build.
 HxPlatformInfo linuxPlatformInfo();
 
-/// Returns the device's information. Its name is the computer's name at the first start, with a
-/// random number that distinguishes it from devices of the same name. It is stored in the app's
-/// data folder, where the user can change it.
+/// Returns the device's information. The device's name is the computer's name at the first start,
+/// with a random number that distinguishes it from devices of the same name. The name is stored in
+/// the file "DeviceName" in the app's data folder.
 LkDeviceUtils linuxDevice(const std::string& dataFolder);
 
 /// Reads the language from the environment: LC_ALL, LC_MESSAGES or LANG.

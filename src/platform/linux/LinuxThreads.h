@@ -31,7 +31,7 @@ class ThreadLoop {
   Universe& universe() noexcept { return universe_; }
   /// Runs the event loop until the universe is asked to end. The universe itself isn't ended here.
   void run();
-  /// Runs the event loop until `isOver` returns true. It is called after each round.
+  /// Runs the event loop until `isOver` returns true. `isOver` is called before each round.
   void runUntil(const std::function<bool()>& isOver);
 
  private:
@@ -52,7 +52,8 @@ class LinuxThreads final : public Threads {
   /// end.
   explicit LinuxThreads(Process& process, double patience = 10);
   /// Ends the process and waits until all threads have ended. If a thread hangs in a system call,
-  /// such as for a disconnected network volume, the program exits immediately instead.
+  /// such as for a disconnected network volume, the program exits without it after `patience`
+  /// seconds.
   ~LinuxThreads() override;
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;

@@ -387,11 +387,11 @@ bool Disk::renameIfFree(const std::string& from, const std::string& to) {
   return true;
 }
 
-bool Disk::addName(const std::string& path, const std::string& name) {
-  changing(name);
-  if (faults.hasNoLinks) throw DiskError("write", name, EPERM);
-  if (!files_.addName(path, name)) return false;
-  renamed("", name, "");
+bool Disk::addName(const std::string& path, const std::string& newPath) {
+  changing(newPath);
+  if (faults.hasNoLinks) throw DiskError("write", newPath, EPERM);
+  if (!files_.addName(path, newPath)) return false;
+  renamed("", newPath, "");
   return true;
 }
 

@@ -27,8 +27,10 @@ class Disk final : public Files {
     /// beginning is written.
     uint64_t room = kEndless;
     /// The number of operations (opening, reading, writing, syncing, renaming and so on) that still
-    /// succeed, and the number that fail after them. If a write fails, half of it is written.
+    /// succeed.
     uint64_t worksFor = kEndless;
+    /// The number of operations that fail after those. Then all operations succeed again. If a
+    /// write fails, half of it is written.
     uint64_t failsFor = kEndless;
     /// If deleting a file fails, the file is deleted nevertheless, as on a network volume whose
     /// response is lost.
@@ -61,7 +63,7 @@ class Disk final : public Files {
   void remove(const std::string& path) override;
   void rename(const std::string& from, const std::string& to) override;
   bool renameIfFree(const std::string& from, const std::string& to) override;
-  bool addName(const std::string& path, const std::string& name) override;
+  bool addName(const std::string& path, const std::string& newPath) override;
   void syncFolder(const std::string& folder) override;
   std::optional<std::string> trash(const std::string& path) override;
 
@@ -92,13 +94,13 @@ class Disk final : public Files {
   LinuxFiles files_;
   std::map<std::string, uint64_t> unsyncedFiles_;  // the size of each after a power failure
   std::vector<UnsyncedName> unsyncedNames_;        // latest last
-  /// The contents of a database file before each write, latest last.
+  /// The part of a database file that a write has replaced, and the size of the file before it.
   struct Overwritten {
     uint64_t offset;
     std::string bytes;
     uint64_t fileSize;
   };
-  std::map<std::string, std::vector<Overwritten>> unsyncedWrites_;
+  std::map<std::string, std::vector<Overwritten>> unsyncedWrites_;  // by path, latest last
   unsigned replacedFiles_ = 0;
 };
 

@@ -33,7 +33,8 @@ class SimulatedClock final : public Clock {
   double now_ = 631152000;  // 2021-01-01, a Friday
 };
 
-/// A process of the simulated world. The test itself runs on its main thread.
+/// A process of the simulated world. Code runs on its main thread while a `Universe::Entered` for
+/// `main()` exists.
 class SimulatedProcess final : public Threads {
  public:
   Process& process() noexcept { return process_; }
@@ -98,7 +99,7 @@ class World {
   explicit World(uint64_t seed = 1);
   ~World();
 
-  /// Starts a process on the device of that name.
+  /// Starts a process on the device of that name. Process::Options describes `debug`.
   SimulatedProcess& startProcess(std::string name, bool debug = true);
   Network& network() noexcept { return network_; }
   /// Calls `action` after this many seconds, between two steps.

@@ -248,6 +248,10 @@ Value HxZuSyncPeer::refusalIn(const Request& request, const ServiceAnswer& answe
   }
   const bool isDeletion = request.body.empty();
   if (answer.isStored() || (isDeletion && answer.isMissing())) return false;
+  // A photo or album that somebody has deleted comes with the next updates. Any other may have been
+  // denied only for a moment.
+  if (!isDeletion && answer.isMissing())
+    return Table{{"message", "The service doesn't have it"}, {"isEarly", true}};
   if (isDeletion || !answer.isLastingRefusal()) return answer.reason();
   Table refused = refusal("Upload rejected");
   refused.set("resultCode", answer.header("X-Result-Code"));

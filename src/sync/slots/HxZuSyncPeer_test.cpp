@@ -103,6 +103,7 @@ TEST_F(HxZuSyncPeerTest, RefusesOnlyWhatCantBeSent) {
   for (const auto& [status, headers, refusal] : {std::tuple{400, fromService, "permanent = true"},
                                                  {400, HttpHeaders(), "\"400\""},
                                                  {403, fromService, "\"403\""},
+                                                 {404, fromService, "isEarly = true"},
                                                  {429, fromService, "\"429\""},
                                                  {503, fromService, "\"503\""}}) {
     cloud.faults().add(
