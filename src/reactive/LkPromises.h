@@ -119,7 +119,8 @@ auto liftP(F fn) {
 /// behaviour.
 Promise<Table> tableP(const Table& pattern);
 /// Calls `step` again and again, waiting for each promise that it returns, until the first value of
-/// the result is true. Resolves with that last result. Stops at the first outcome that isn't data.
+/// the result is neither false nor absent. Resolves with that last result. Stops at the first
+/// outcome that isn't data.
 template <Callback F>
 AnyPromise repeatUntilP(F step);
 

@@ -154,7 +154,8 @@ class Node : public GraphNode {
   // is ignored, but printed to the console in debug mode. After a sink has been closed, its
   // callback is no longer called.
 
-  /// Calls `callback` with each value.
+  /// Calls `callback` with each value that is sent from now on. For a behaviour's current value
+  /// too, use `onDataB`.
   Event onDataE(NodeFunction callback);
   /// Calls `callback` with the message of each error.
   Event onErrorE(NodeFunction callback);
@@ -357,8 +358,8 @@ class Behavior : public AnyBehavior {
   explicit Behavior(std::same_as<AnyBehavior> auto behavior) : AnyBehavior(std::move(behavior)) {}
   explicit Behavior(const VariableBehavior& behavior) : AnyBehavior(behavior) {}
   template <class... U>
-  requires(sizeof...(U) > 0 && detail::kTakesAll<std::tuple<T...>, U...>)
-      Behavior(const Behavior<U...>& behavior)
+    requires(sizeof...(U) > 0 && detail::kTakesAll<std::tuple<T...>, U...>)
+  Behavior(const Behavior<U...>& behavior)
       : AnyBehavior(static_cast<const AnyBehavior&>(behavior)) {}
 
   const Behavior* operator->() const noexcept { return this; }
@@ -525,7 +526,7 @@ struct ObjectOrNone {
 };
 
 template <class R, class T, class F>
-NodeFunction callMethod(R T::*method, F otherwise) {
+NodeFunction callMethod(R T::* method, F otherwise) {
   return [method, otherwise](const ObjectOrNone<T>& value) -> Reaction {
     if (!value.object) return otherwise(value.none);
     return std::invoke(method, *value.object);
