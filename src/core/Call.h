@@ -179,8 +179,8 @@ std::string describeMisfit(const ParameterCheck* checks, size_t count, Args args
 
 }  // namespace detail
 
-/// Returns an error message about the first value that the callable's parameters can't be read
-/// from.
+/// Returns an error message about the first value that doesn't fit its parameter. Only call this
+/// after `fits` has returned false.
 template <Callback F>
 std::string misfitOf(Args args) {
   return [&]<class... P>(std::type_identity<std::tuple<P...>>) {

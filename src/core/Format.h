@@ -4,8 +4,9 @@
 //
 //   formatText("%s: %d photos in %.1f s", album, count, seconds)
 //
-// %s accepts any value; %d, %f and %g need a number. The flags "0", "-" and " ", the width and the
-// precision work as in C, and %% prints a percent sign. The process's locale has no effect.
+// %s accepts any value; %d, %f and %g need a number. %d leaves out the fraction. The flags "0", "-"
+// and " ", the width and the precision work as in C, and %% prints a percent sign. The process's
+// locale has no effect.
 
 #include <string>
 

@@ -29,7 +29,8 @@ namespace talvo::HxArguments {
 /// that doesn't fit. Missing values count as absent. Values beyond the last spec aren't checked.
 void check(Args args, std::initializer_list<std::string_view> specs);
 
-/// Raises an Error unless the value is a table and its named fields fit their specs.
+/// Raises an Error unless the value is a table and its named fields fit their specs. The table may
+/// have other fields too.
 void checkTable(const Value& value,
                 std::initializer_list<std::pair<std::string_view, std::string_view>> fields);
 

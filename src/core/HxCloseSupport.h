@@ -30,7 +30,8 @@ namespace HxCloseSupport {
 /// Returns true for null, and for an object that has closed or is waiting in the close queue.
 /// Returns false for an object that ignores closing (see Closeable::bounceClosure).
 bool hasBeenOrWillBeClosed(const Closeable* object) noexcept;
-/// Adds an object or an action to the thread's close queue, without running the queue.
+/// Adds an object or an action to the thread's close queue. It isn't closed or run before the queue
+/// is run, for example by `runCloseQueue`.
 void enqueueTargetForClose(Ref<Closeable> object);
 void enqueueTargetForClose(std::function<void()> action);
 /// Closes the objects and runs the actions in the thread's close queue, until it is empty. Does
@@ -93,7 +94,8 @@ class Closeable : public Object {
   /// Makes all later calls of `close` do nothing, including those made because this is a close
   /// target.
   void bounceClosure() noexcept { bounced_ = true; }
-  /// Returns whether this object has closed or is waiting in the close queue.
+  /// Returns whether this object has closed or is waiting in the close queue. Always false after
+  /// `bounceClosure`.
   bool hasBeenOrWillBeClosed() const noexcept { return mark_ != Mark::open && !bounced_; }
 
  protected:

@@ -8,9 +8,9 @@
 //   Log& log = LkLogging::log("HxWorkQueueScheduler");  // once, in the module's state
 //   log.warn("%s took %d steps", task, steps);
 //
-// Values are printed as literals: texts in quotes, tables in their archived form. The text
-// ":thread:" is replaced by the thread's name, and ":traceback:" by the current stack trace. A
-// message without values is printed unchanged.
+// Values are printed as literals: texts in quotes, tables in their archived form. For the value
+// ":thread:" the thread's name is printed, and for ":traceback:" the current stack trace. A message
+// without values is printed unchanged.
 
 #include <atomic>
 #include <functional>
@@ -82,8 +82,8 @@ using enum Log::Level;
 /// Returns this thread's log with that name; creates it on the first call. The log lives as long as
 /// the thread.
 Log& log(std::string_view name);
-/// Resets the log of that name to its initial state and gives it an appender. With an empty
-/// appender, the log prints to the console.
+/// Returns this thread's log with that name, as `log` does, but resets its level and replaces its
+/// appender. With an empty appender, the log prints to the console.
 Log& makeLog(std::string_view name, Log::Appender append);
 inline Log& makeDefaultLog(std::string_view name) { return makeLog(name, nullptr); }
 /// Resets every log of this thread to its initial state. References to logs stay valid.

@@ -15,7 +15,8 @@ namespace talvo::LkTableUtils {
 bool deepEquals(const Value& a, const Value& b, int maxDepth = 10, bool trace = false);
 
 /// Returns a copy that shares no table with the original. A table that occurs several times in the
-/// original is copied once. Raises an Error for objects, and for more than 20 levels.
+/// original is copied once. Raises an Error for objects (JSON's null is one), and for more than 20
+/// levels.
 Value deepCopy(const Value& value);
 inline Table deepCopy(const Table& table) { return deepCopy(Value(table)).table(); }
 

@@ -72,7 +72,8 @@ class WeakCache {
   }
   void put(const auto& key, const T& object) { table_.put(Value(key), Value(object)); }
   void forget(const auto& key) { table_.forget(Value(key)); }
-  /// Returns the cached reference. If there is none, calls `make`, and caches its result.
+  /// Returns the cached reference. If there is none, calls `make`, and caches its result, even an
+  /// empty reference.
   template <class F>
   T get(const auto& key, F&& make) {
     if (std::optional<Value> found = table_.find(Value(key))) return Parameter<T>::read(*found);

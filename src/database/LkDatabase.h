@@ -33,8 +33,8 @@ class LkDatabase final : public Closeable {
   /// database, one that begins with ":temp:" a temporary file; no other connection can use either.
   /// With `noStatistics` no query profile is kept.
   LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bool noStatistics = false);
-  /// Creates the tables and indexes that a further schema declares. Returns the names of the new
-  /// tables.
+  /// Makes the database match a further schema too; see `LkDatabaseSchema::applyTo`. Returns the
+  /// names of the new tables.
   std::vector<std::string> apply(const LkDatabaseSchema& schema) {
     return schema.applyTo(checkedConnection());
   }
@@ -56,7 +56,7 @@ class LkDatabase final : public Closeable {
     bind(statement, values...);
     return statement.runToCompletion();
   }
-  /// Returns all rows, each as a list of its values.
+  /// Returns a list of all rows. Each row is a list, which has no value where a column is NULL.
   template <class... T>
   Table gatherArrayOfArray(std::string_view sql, const T&... values) {
     return run("gatherArrayOfArray %s", sql, &HxSQLiteStatement::gatherArrayOfArray, values...);

@@ -72,10 +72,10 @@ class LkDatabaseSchema {
   /// Declares an index by its CREATE INDEX statement. Returns the index's name.
   std::string addIndex(std::string sql);
 
-  /// Creates the tables and indexes that are missing or have another definition, in one
-  /// transaction. Returns the names of the tables that it created. Raises an Error if that fails,
-  /// or if the database has an incompatible version; the database is then unchanged once the
-  /// connection is closed.
+  /// Creates the missing tables and indexes, and replaces those that have another definition (for
+  /// tables, see `onConflict`), in one transaction. Returns the names of the new tables. Raises an
+  /// Error if that fails, or if the database's version is older than this schema's or too new for
+  /// it. The database is then unchanged once the connection is closed.
   std::vector<std::string> applyTo(HxSQLiteDatabase& database) const;
 
  private:

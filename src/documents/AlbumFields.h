@@ -27,7 +27,7 @@ inline constexpr Field<Text> asset{"asset", "_id"};
 // The album and the asset, until the service has the membership.
 inline constexpr Field<Text> localAlbum{"_localOnly", "album", "_id"};
 inline constexpr Field<Text> localAsset{"_localOnly", "asset", "_id"};
-/// A URL that ends in the id of the user who has added the asset.
+/// A URI that ends in the id of the user who has added the asset.
 inline constexpr Field<Text> addedBy{"added_by"};
 
 }  // namespace AlbumAssetFields

@@ -21,13 +21,13 @@ inline constexpr Field<Text> caption{"caption"};
 inline constexpr Field<Text> eventName{"eventName"};
 inline constexpr Field<Table> keywords{"keywords"};            ///< the keywords are the keys
 inline constexpr Field<Table> people{"people"};                ///< the names are the keys
-inline constexpr Field<Table> placeNames{"place", "details"};  ///< the broadest first
+inline constexpr Field<Table> placeNames{"place", "details"};  ///< a list, the broadest first
 /// The users who like the asset. Their ids are the keys. A value is the time when the user liked
 /// the asset, or true.
 inline constexpr Field<Table> favorites{"favorites"};
 /// The flags that users have given the asset: for each user's id, a record of `flag` and `date`.
 inline constexpr Field<Table> reviews{"reviews"};
-/// The duration in seconds: a numerator and a denominator.
+/// The duration in seconds, as a list of a numerator and a denominator.
 inline constexpr Field<Table> videoDuration{"video", "duration"};
 /// The link of the revision that this asset is a copy of.
 inline constexpr Field<Text> copiedFrom{"copied_from_href"};
@@ -50,7 +50,8 @@ inline constexpr Field<Text> fileCreationDate{"importSource", "fileCreationDate"
 inline constexpr Field<Text> sha256{"importSource", "sha256"};
 /// "lost" after a search that hasn't found the original, otherwise absent.
 inline constexpr Field<Text> originalStatus{"importSource", "originalStatus"};
-inline constexpr Field<Text> subtype{"_serverProvidedMetadata", "subtype"};  ///< "jpeg" or "video"
+/// "video", or a kind of picture such as "jpeg" or "image".
+inline constexpr Field<Text> subtype{"_serverProvidedMetadata", "subtype"};
 
 /// A picture of the asset in one size, as this device has it in its cache.
 struct Rendition {
@@ -72,7 +73,7 @@ struct Rendition {
   /// The id of the asset's revision that the picture shows. "pending" until the service has this
   /// revision.
   Field<Text> revId;
-  /// The width and height of the whole photo, after it was cropped.
+  /// The photo's width and height in full size, after cropping. The picture may be smaller.
   Field<double> referenceWidth;
   Field<double> referenceHeight;
   Field<Text> renditionId;         ///< the id that the service has for it

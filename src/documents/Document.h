@@ -27,6 +27,8 @@ Text typeOf(const Table& document);
 Text idOf(const Table& document);
 bool isDeleted(const Table& document);
 
+/// A number that grows whenever the document changes in its store. Absent if the store doesn't have
+/// the document.
 inline constexpr Field<int64_t> changeCounter{"_changeCounter"};
 /// When the service created the document. Assets, and all documents of sync/slots/HxZuSyncPeer.h,
 /// have this in `createdOnService`. Other documents have it in `created`.

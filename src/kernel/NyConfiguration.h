@@ -28,8 +28,9 @@ class NativeSwitches {
 
 namespace NyConfiguration {
 
-/// Reads the configuration files. The host calls this on its main thread, before it starts other
-/// threads. Until then all sections are empty.
+/// Reads the configuration files, and sets the switches in the section `nativeSwitches`. The host
+/// calls this on its main thread, before it starts other threads. Until then all sections are
+/// empty.
 void start(NativeSwitches& switches);
 
 /// Returns a copy of a section as it was when the program started, or an empty table if no file has

@@ -8,7 +8,7 @@
 namespace talvo {
 
 /// Returns the signature of a POST request in hexadecimal digits. `parameters` are those of the
-/// body and of the header "Authorization".
+/// body and of the header "Authorization", unescaped and without `realm` and `oauth_signature`.
 std::string oauthSignature(std::string_view url, const HxURI::Query& parameters,
                            std::string_view clientSecret);
 

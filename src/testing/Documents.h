@@ -22,7 +22,8 @@ inline std::string onOneLine(const Value& value) {
   return text;
 }
 
-/// Converts such a text back to a table.
+/// Returns the table that a text such as {name = "Norway",} describes. Raises an Error for a
+/// malformed text.
 inline Table tableOf(std::string_view text) {
   return LkTableArchiving::readHandwritten(text).table();
 }

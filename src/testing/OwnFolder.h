@@ -11,7 +11,8 @@
 namespace talvo {
 
 struct OwnFolder {
-  /// `pattern` must end in six X, which are replaced by random characters.
+  /// `pattern` is the path of the folder. It must end in six X, which are replaced by random
+  /// characters. A relative path begins at the current folder.
   explicit OwnFolder(std::string pattern = "bench-XXXXXX") {
     if (!mkdtemp(pattern.data())) throw std::system_error(errno, std::generic_category(), pattern);
     path = std::filesystem::absolute(pattern);

@@ -20,8 +20,9 @@ class Simulated : public testing::Test {
     if (HasFailure()) std::cout << world.consoles();
   }
 
-  /// Runs the world until the promise resolves, and returns its outcome as text. (A template, since
-  /// promises are defined in a higher layer.)
+  /// Runs the world until the promise resolves, and returns its outcome as text. Returns
+  /// "unresolved" if that takes more than 60 simulated seconds. (A template, since promises are
+  /// defined in a higher layer.)
   std::string outcomeOf(const auto& promise) {
     promise->runUntilDone();
     world.runUntil([&] { return promise->isResolved(); });
