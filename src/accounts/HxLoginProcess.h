@@ -40,7 +40,8 @@ class HxLoginProcess final : public Closeable {
   /// Returns a page with its texts filled in, and with a script that tells the page where its links
   /// lead.
   std::string translateHTML(std::string_view html) const;
-  /// The name of the page that was shown last.
+  /// The name of the app's page that was shown last, such as "ivq_workflow_zorva". Before that, and
+  /// after `translatePage` has found no such page, the name of the first page.
   const std::string& reloadUrl() const noexcept { return workflow_; }
 
   /// Decides what to do about a URL that the view is about to load. The result is: the service with

@@ -30,14 +30,15 @@ class LkOAuth2Session final : public Closeable {
                     HxHttpClient::Queue queue = HxHttpClient::Queue::oldestFirst);
   HttpResult putP(std::string_view url, const Value& data, const HttpOptions& options = {});
 
-  /// Whether the user's tokens are valid. False if the user has to sign in again without having
-  /// signed out.
+  /// False while the user has to sign in again because the tokens have become invalid or are
+  /// missing. Otherwise true, even after the user has signed out.
   Behavior<bool> hasValidLoginB();
-  /// Information about the user that the identity service has sent together with the tokens.
+  /// What the identity service has sent together with the tokens, as the keychain had it when the
+  /// user's worker started. Empty if there was nothing, and after a sign-out.
   Behavior<Table> userInfoB();
   Promise<std::string> getAccessTokenP();
   /// Exchanges the access token for the user's token at another service. Returns that service's
-  /// name, the token, when it expires, and its scope.
+  /// name ("facebook" or "google"), the token, when it expires, and its scope.
   Promise<std::string, std::string, Value, Value> exchangeAccessTokenP();
 
   /// Returns whether a request failed because the user isn't signed in any more.

@@ -21,6 +21,7 @@ class LoginView : public Counted {
   virtual void loadUrl(const std::string& url) = 0;
   /// Runs a script in the page that is shown.
   virtual void runJavascriptWithWebView(const std::string& script) = 0;
+  /// Runs a script that changes the links of the page that was just loaded.
   virtual void modifyAnchorInWebView(const std::string& script) = 0;
   virtual void reload() = 0;
 
@@ -34,6 +35,7 @@ class LoginView : public Counted {
   };
   virtual void createAndShowAlertView(const Alert& alert) = 0;
 
+  /// The sign-in has failed, or the user has canceled it.
   virtual void loginFailed() = 0;
   /// Somebody has signed in. If a new account was created, `libraryId` is the library that was
   /// created with it.

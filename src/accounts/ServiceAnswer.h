@@ -30,7 +30,8 @@ struct ServiceAnswer : Outcome {
   const Value& body() const noexcept { return (*this)[0]; }
   /// A table of the status and all headers; absent if no response has arrived.
   const Value& info() const noexcept { return (*this)[1]; }
-  /// Returns a header of the response as a text; absent if there is no such header.
+  /// Returns a header of the response as a text; absent if there is no such header. The name has to
+  /// be written in the usual way, such as "Content-Type".
   Value header(std::string_view name) const;
   /// Why the service refused the request, as the body says.
   ServiceError serviceError() const { return ServiceError(body()); }
@@ -52,8 +53,9 @@ struct ServiceAnswer : Outcome {
   /// Whether the request is refused however often it is sent. This excludes a service that is busy,
   /// and a user who has to sign in.
   bool isRefusal() const;
-  /// Whether sending the same request again is useless until its contents have changed. True if the
-  /// service itself has refused it, unless the reason is that the user may not write at the moment.
+  /// Whether sending the same request again is useless until its contents have changed. True for a
+  /// refusal (see `isRefusal`) by the service itself, unless the reason is that the user may not
+  /// write at the moment. Status 415 always counts, whoever has sent it.
   bool isLastingRefusal() const;
 };
 

@@ -34,7 +34,8 @@ class SessionTokens final : public Closeable {
   OtherToken exchangeP();
 
   Behavior<bool> hasValidLoginB() const { return hasValidLogin_->relayB(); }
-  /// Information about the user that the identity service has sent together with the tokens.
+  /// What the identity service has sent together with the tokens, as the keychain had it when this
+  /// object was made. Empty if there was nothing, and after a sign-out.
   Behavior<Table> userInfoB() const { return userInfo_->relayB(); }
 
  private:

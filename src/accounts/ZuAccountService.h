@@ -17,8 +17,9 @@ std::optional<std::string> getCurrentUserId();
 std::optional<Ref<ZuUser>> currentUser();
 /// Returns the user who is signed in. Raises an Error if there is none.
 Ref<ZuUser> neededUser();
-/// Makes this user the current one. Without an id, nobody is signed in. Raises an Error for a text
-/// that is no user's id.
+/// Makes this user the current one; without an id, nobody. Only sets the preference: the tokens of
+/// the previous user remain (`ZuUser::logoutP` deletes them). Raises an Error for a text that is no
+/// user's id.
 void setCurrentUser(std::optional<std::string_view> userId);
 
 /// Follows a value of the current user: what `follow` returns for that user, or `otherwise` while

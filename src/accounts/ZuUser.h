@@ -40,11 +40,13 @@ class ZuUser final : public WithStates<ZuUser> {
   Behavior<std::string> fullNameB() { return nameB("full_name"); }
   Behavior<std::string> emailB();
   Behavior<std::optional<std::string>> accountStatusB();
-  /// Reads the user's document as it is stored (documents/UserFields.h).
+  /// Reads the user's document as it is stored (documents/UserFields.h). If none is stored, the
+  /// record only has `_docId` and `_docType`.
   Promise<Value> userInfoP();
 
   /// Fetches the profile from the service and returns it. All calls within five seconds share one
-  /// request. While the service can't be reached, returns the stored profile.
+  /// request. While the service can't be reached, returns the stored profile. The request is
+  /// authorised as the user who is signed in; while nobody is, this waits.
   Running<Value, Value> refreshP() { return refreshP(false); }
   /// Fetches the profile immediately, without sharing a request, and authorised as this user.
   Promise<Value, Value> refreshP_ignoreCurrentUser() { return refreshP(true); }
@@ -69,12 +71,14 @@ class ZuUser final : public WithStates<ZuUser> {
   static Promise<std::string, std::string> getAccessTokenRefreshTokenFromIvqP(std::string url,
                                                                               std::string form);
 
-  /// Whether the user's tokens are valid, as far as is known.
+  /// False while the user has to sign in again; see `LkOAuth2Session::hasValidLoginB`.
   Behavior<bool> hasValidConnectionToZuB() { return session_->hasValidLoginB(); }
-  /// Signs this user out. If it is the current user, nobody is signed in any more.
+  /// Signs this user out. If it is the current user, nobody is signed in any more. The user is also
+  /// signed out if the result is an error; see `LkOAuth2Session::logoutP`.
   Running<std::string> logoutP();
   Running<void> simulateForcedLogout() { return session_->simulateForcedLogoutP(); }
-  /// Deletes the account, with all that the service has of it.
+  /// Deletes the account on the service, with all that the service has of it. Doesn't sign the user
+  /// out, and deletes nothing on this device.
   Running<Ref<DataBlob>, Table> deleteAccountP();
 
   LkOAuth2Session& session() const noexcept { return *session_; }

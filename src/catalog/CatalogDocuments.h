@@ -6,7 +6,8 @@
 
 namespace talvo::CatalogDocuments {
 
-/// Resolves with the document, or with an empty table if there is none.
+/// Resolves with the document. If there is none, the table only has `_docId` and `_docType`. A
+/// deleted document has `_deleted`.
 Promise<Table> documentP(Catalog& catalog, std::string_view type, std::string_view id);
 
 /// Merges `overlay` into a document, or into a new one if there is no document with this id. Raises

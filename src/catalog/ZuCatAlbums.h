@@ -38,7 +38,7 @@ Running<void> removeAssetsFromAlbumP(Catalog& catalog, std::string_view albumId,
 /// link, latest first. The time of this change is in the field `updateTimeStamp`.
 Behavior<Table> albumsDateSortedB(Catalog& catalog);
 /// All albums, sorted by the date of the latest photo in each, latest first. This date is in the
-/// field `captureDate`.
+/// field `captureDate`. An empty album has none, and is sorted by its `updateTimeStamp`.
 Behavior<Table> albumsCaptureDateSortedB(Catalog& catalog);
 Promise<Table> albumsP(Catalog& catalog);
 /// A list with one album: that of the photos that the user likes.
@@ -56,7 +56,7 @@ Promise<bool> isValidAlbumP(Catalog& catalog, std::string_view albumId);
 Behavior<bool> isValidAlbumB(Catalog& catalog, std::string_view albumId);
 
 /// The id of the album's cover photo: the one that was chosen, if it is still in the album, or else
-/// the latest. Absent for an empty album.
+/// the latest by capture date. Absent for an empty album.
 Behavior<Value> albumCoverImageB(Catalog& catalog, std::string_view albumId);
 Running<void> setAlbumCoverImageP(Catalog& catalog, std::string_view albumId,
                                   std::string_view assetId);

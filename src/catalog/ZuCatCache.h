@@ -1,7 +1,8 @@
 #pragma once
 
-// Settings of a catalog's files on this device: whether it downloads all originals, and whether it
-// deletes files that the service has when the disk gets full.
+// Starts and stops two kinds of work on a catalog's files on this device: downloading all
+// originals, and deleting files that the service has when the disk gets full. What is set here
+// isn't stored: it lasts until the program ends.
 
 #include "catalog/ZuCatalogService.h"
 

@@ -11,7 +11,8 @@
 //
 // Screens get tables. A view's root collection info has `collections`, a list of records of `id`
 // (CollectionId.h), `name` and `lcname`, with `displayDate` for a day, and `eventName`, `startDate`
-// and `endDate` for an event. `isUnknown` is set until the index has answered.
+// and `endDate` for an event. `isUnknown` is set until the index has answered. In the view
+// "addedBy", the whole info is absent until then.
 //
 // The info of one collection has `photos`, a list of records of `id`, `aspectRatio`,
 // `thumbnailMD5`, `favoritedCount`, `captureDate`, `contentType` (not for JPEGs) and `duration`. It

@@ -20,7 +20,8 @@ Behavior<bool> catalogIsEmptyB(Catalog& catalog);
 
 Behavior<Value> rootCollectionInfoB(Catalog& catalog, std::string_view view,
                                     const PhotoScope& scope = {});
-/// True if the view has had no collections for half a second.
+/// True if the view has had no collections for half a second. This is also the case if the index
+/// hasn't answered by then.
 Behavior<bool> rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                           const PhotoScope& scope = {});
 /// The number of all photos in `scope`. The view "events" only counts photos with an event. In a

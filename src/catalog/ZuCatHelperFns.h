@@ -19,8 +19,9 @@ inline Behavior<double, double> progressIncompleteB() {
 /// Resolves with an absent path, for requests without a photo.
 inline Promise<Value> nilP() { return Outcome::data(Value()); }
 
-/// Returns the path of the photo's original, as stored in the photo's document. Returns
-/// std::nullopt if this device has no original. Doesn't check that the file still exists.
+/// Returns the path of the photo's original from the photo's document. On a Mac, corrects the names
+/// of folders that have been renamed. Returns std::nullopt if this device has no original. Doesn't
+/// check that the file still exists.
 std::optional<std::string> findAndCorrectOriginalPath(const Table& asset);
 
 /// Returns the name of the file from which the photo was imported, or std::nullopt if there is

@@ -6,7 +6,8 @@
 
 namespace talvo::ZuCatPhotoInfo {
 
-/// The photo's document (documents/AssetFields.h). Has no value if the id is empty.
+/// The photo's document (documents/AssetFields.h). If there is none, the record only has `_docId`
+/// and `_docType`. Absent until the document has been read, and for an empty id.
 Behavior<Value> photoInfoB(Catalog& catalog, std::string_view photoId);
 Promise<Table> photoInfoP(Catalog& catalog, std::string_view photoId);
 

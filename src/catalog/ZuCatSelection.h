@@ -25,8 +25,8 @@ Behavior<bool> selectedPhotoB(Catalog& catalog, std::string_view photoId);
 Running<void> setSelectedPhotosP(Catalog& catalog, const Table& photoIds);
 /// Deselects these photos.
 Running<void> clearSelectedPhotosP(Catalog& catalog, const Table& photoIds);
-/// Selects or deselects the photo. While it isn't known whether the photo is selected, this selects
-/// it.
+/// Selects or deselects the photo. The present state is only known while something on this thread
+/// follows the photo, such as a screen with `selectedPhotoB`. Otherwise, this selects the photo.
 Running<void> toggleSelectedPhotoP(Catalog& catalog, std::string_view photoId);
 
 /// Called when the grid shows another part of the catalog. If that is an album, deselects the

@@ -33,6 +33,7 @@ Running<void> unshareAssetOrAlbumP(Catalog& catalog, Text kind, Text id);
 /// the space.
 using SharedUrl = Running<std::string, Value, bool>;
 SharedUrl createSharedAssetOrAlbumUrlP(Catalog& catalog, Text kind, Text id);
+/// Ends the sharing. Unlike `unshareAssetOrAlbumP`, succeeds if there is none.
 Running<void> unshareAssetOrAlbumAndWaitP(Catalog& catalog, Text kind, Text id);
 
 // The present state.

@@ -10,7 +10,7 @@ namespace talvo::ZuCatSyncStatus {
 void setSyncEnabled(Catalog& catalog, bool isEnabled);
 /// Whether this catalog is being kept in sync. False until the sync worker answers.
 Behavior<bool> syncEnabledB(Catalog& catalog);
-/// The stack trace of the call that has switched sync off; empty while it is on.
+/// The stack trace of the last call of `setSyncEnabled` if that has switched sync off; else empty.
 std::string syncDisabledBy(Catalog& catalog);
 /// Syncs until there is nothing left to send or to fetch, or until an attempt fails. Resolves with
 /// true in either case, and with whether anything was downloaded. Fails if sync is switched off.
@@ -22,6 +22,7 @@ Behavior<Value> serviceAvailableB(Catalog& catalog);
 Behavior<Value> isUploadingToZuB(Catalog& catalog);
 Behavior<Value> isDownloadingFromZuB(Catalog& catalog);
 /// The progress from 0 to 1, and the number of all items; or false if there is no progress to show.
+/// If nothing has to be uploaded, the progress of uploads is 1, and the number 0.
 Behavior<Value, Value> downloadingFromZuProgressB(Catalog& catalog);
 Behavior<Value, Value> uploadingToZuProgressB(Catalog& catalog);
 /// False while this device downloads the catalog for the first time. True before this download

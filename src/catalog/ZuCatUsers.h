@@ -6,7 +6,8 @@
 // A user is a record of `_id`, `email`, `first_name`, `last_name`, `full_name` and `role` ("owner",
 // "invitee"); of an invited person without an account only `email` and `role` are known.
 //
-// If the service refuses a change, the promise fails with the service's error code and description.
+// If the service refuses to invite or remove somebody, the promise fails with the service's error
+// code and description.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -19,6 +20,7 @@ Promise<Table> catalogUsersP(Catalog& catalog);
 /// Resolves with the document that describes the catalog itself.
 Promise<Table> catalogInfoP(Catalog& catalog);
 
+/// Resolves with the owner's id. If it isn't known yet, syncs the catalog first.
 Promise<std::string> catalogOwnerIdP(Catalog& catalog);
 Promise<Ref<ZuUser>> catalogOwnerUserP(Catalog& catalog);
 // The catalog's owner, for screens. Absent until the owner is known.

@@ -35,8 +35,9 @@ Promise<Table> sharedCatalogsP(ZuUser& user, std::string_view subtype = {});
 Behavior<bool> forceUpgradeB(ZuUser& user);
 /// Updates `forceUpgradeB` from a response of the service.
 void checkForForcedUpgrade(ZuUser& user, const ServiceAnswer& answer);
-/// Whether the service was available at the last request for a list. Only exists on the Maelstra
-/// platform; elsewhere this raises an Error.
+/// False from the time when the service refuses a request for a list with status 503, until such a
+/// request succeeds. Stays true without a network. Only exists on the Maelstra platform; elsewhere
+/// this raises an Error.
 Behavior<bool> isServiceAvailableB(ZuUser& user);
 
 /// Requests the user's profile again after `delay` seconds, and then every minute while the user is

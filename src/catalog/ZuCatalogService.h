@@ -48,7 +48,7 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
 
   // State that modules share with each other.
 
-  /// True once the catalog's data on this device has been deleted.
+  /// True as soon as the deletion of the catalog's data on this device has begun.
   const Variable<bool>& hasBeenDeletedB() const noexcept { return hasBeenDeleted_; }
   /// The error code of the last response with status 403; false after a request that succeeded.
   const Variable<Value>& accessErrorB() const noexcept { return accessError_; }

@@ -42,7 +42,8 @@ class DocumentStore : public Closeable {
 
   virtual const std::string& catalogId() const noexcept = 0;
 
-  // Documents. A missing document is read as one that has only `_docId` and `_docType`.
+  // Documents. A missing document is read as one that has only `_docId` and `_docType`. A deleted
+  // document has `_deleted`.
 
   /// Reads two values: the document with its local edits, and its local overlay. With the option
   /// `separateValues`, the first one is the service's last value, without the edits; absent if
@@ -54,9 +55,9 @@ class DocumentStore : public Closeable {
   /// After an error the document is read again every few seconds.
   virtual Behavior<Table, std::optional<bool>> docValueB(std::string_view docType,
                                                          std::string_view docId) = 0;
-  /// Follows one field of a document (see FieldPath.h). The second value is true for the first
-  /// value that the behaviour has, and false for later ones. The behaviour has no value while the
-  /// document is missing.
+  /// Follows one field of a document (see FieldPath.h). The second value is true at first, false
+  /// after any change of the document, and true again if a missing document appears. All behaviours
+  /// of the same field share it. There is no value while the document is missing.
   Behavior<Value, bool> fieldValueB(std::string_view docType, std::string_view docId,
                                     std::string_view fieldPath);
   /// Stores the value that the service now has for a document. Local edits that the service doesn't
@@ -65,21 +66,22 @@ class DocumentStore : public Closeable {
                                         const Table& value, const Table& options = {}) = 0;
   /// Stores the service's values of several documents, each {docType = ..., docId = ..., value =
   /// ...}, in one transaction. After an upload, the entry of a document also has `accepted`: the
-  /// fields that the service has accepted. Then only later edits stay. Without `accepted`, a field
+  /// accepted fields with their values. Then only later edits stay. Without `accepted`, a field
   /// that the service ignores or keeps in another form would be sent for ever. Returns a list of
   /// the documents that the store refuses because of their content, each {docId = ..., error =
   /// ...}.
   virtual Running<Table> setServerValuesP(const Table& documents) = 0;
   /// Edits documents. `args` has an `overlay`, the `docType`, and either a `docId` or a list
   /// `docIds`. Merges the overlay into each of these documents, and creates missing ones. Raises an
-  /// Error if one of these arguments is missing or wrong. ZuDocStoreImp.h describes further ones.
+  /// Error if one of these arguments is missing or wrong. Fails if a stored document has another
+  /// type. ZuDocStoreImp.h describes further arguments.
   virtual Running<void> applyOverlayToDocumentP(const Table& args) = 0;
-  /// Carries out a list of up to 1000 edits, each as for `applyOverlayToDocumentP`: all or none.
-  /// This is much faster than one by one.
+  /// Carries out a list of edits, each as for `applyOverlayToDocumentP`: all or none. This is much
+  /// faster than one by one. An overlay store refuses a list of more than 1000.
   virtual Running<void> applyOverlaysP(const Table& edits) = 0;
   /// Resolves a conflict: `resolveWith` is "local" to keep the local edits, or "server" to discard
   /// them. Merges `overlay` into the document in the same write. Fails if the document isn't in
-  /// conflict, or has another change counter.
+  /// conflict, or has another change counter. A slot store raises an Error.
   virtual Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
                                          int64_t changeCounter, std::string_view resolveWith,
                                          const Table& overlay = {}) = 0;
@@ -105,8 +107,9 @@ class DocumentStore : public Closeable {
   /// Stops sharing the store with new clients: they get it opened anew, once all present clients
   /// have closed.
   virtual void retire() = 0;
-  /// Closes the store for all of its clients. Returns the path of the store's file, or false if it
-  /// has none. Returns a null promise if this client is closed.
+  /// Closes the store for all of its clients, once somebody waits for the promise. Resolves with
+  /// the path of the store's file, or false if it has none. Returns a null promise if this client
+  /// is closed. A slot store raises an Error.
   virtual Promise<Value> halt() = 0;
 
  protected:

@@ -1,7 +1,7 @@
 #pragma once
 
-// Each catalog has one folder on the device, "Catalog.zucat" in the app's documents folder. This
-// folder has the catalog's documents ("database"), their index ("index") and its data cache
+// Each catalog or user has one folder on the device: "ID/Catalog.zucat" in the app's documents
+// folder. It contains the documents ("database"), their index ("index") and the data cache
 // ("previewCache").
 
 #include <string>

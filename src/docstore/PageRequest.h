@@ -2,8 +2,8 @@
 
 // Reads one page of the documents that a store has written since a given number of its change
 // counter, in the order of their numbers. `continueFrom` in the page tells where the next page
-// begins; whoever continues there misses no change. Both kinds of store answer `changedDocs` with
-// such a page.
+// begins; whoever continues there misses no change. Deleted documents are included. Both kinds of
+// store answer `changedDocs` with such a page.
 
 #include <functional>
 #include <string>
@@ -22,7 +22,8 @@ class PageRequest {
   ///   docs                a list of ids, to read only these documents
   ///   idsOnly             reads the ids alone
   ///   limit               the size of the page: at most 50 documents, or 1000 ids
-  /// A higher limit is reduced. Raises an Error, which names the store, for wrong values.
+  /// A higher or missing limit counts as the highest. Raises an Error, which names the store, for
+  /// wrong values.
   PageRequest(std::string store, const Table& options);
 
   struct Source {

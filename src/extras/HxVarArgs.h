@@ -11,8 +11,8 @@ namespace talvo::HxVarArgs {
 Values map(const Function& function, Args values);
 /// Returns function(function(initial, a), b) and so on.
 Value foldl(const Function& function, Value initial, Args values);
-/// Returns the first value for which the function returns something true. Returns std::nullopt if
-/// there is none.
+/// Returns the first value for which the function's result is neither false nor absent. Returns
+/// std::nullopt if there is none.
 std::optional<Value> findFirst(const Function& function, Args values);
 
 }  // namespace talvo::HxVarArgs

@@ -42,7 +42,7 @@ class Photos {
     return {row.text(0), row.number(1), row.as<std::optional<std::string_view>>(2),
             type && type->starts_with("video/"), row.as<std::optional<double>>(6)};
   }
-  /// Returns when the photo was taken.
+  /// Returns when the photo was taken, as a stamp in the photo's own time zone.
   std::string_view approxDateForAssetAtIndex(size_t index) const { return rows_[index].text(4); }
 
  private:

@@ -55,6 +55,7 @@ class HxZuBinaryUploader final : public Closeable {
   void startUploading(Order order = Order::renditionsFirst);
   /// Uploads one binary immediately, even if the service has it already. `binaryType` is
   /// "rendition", "proxy" or "master". `renditionType` is the rendition's type or the proxy's size.
+  /// Also succeeds if the provider doesn't have the binary, or the service refuses it permanently.
   Running<void> uploadOneBinaryP(std::string_view assetId, std::string_view binaryType,
                                  std::string_view renditionType = "");
   /// Whether a binary of the asset is being uploaded.

@@ -56,8 +56,8 @@ class DAGFunctions {
   /// Returns the node. Raises an Error that contains `context` if this isn't a node of this graph.
   DAGNode& assertNode(const DAGRef& node, const char* context) const;
 
-  /// Links two nodes, unless they are linked already. Raises the Error "Cannot add cyclic link" if
-  /// this would close a cycle.
+  /// Links two nodes, unless they are linked already or the predecessor is done. Raises an Error if
+  /// the successor is done, or if the link would close a cycle.
   void addLink(const DAGRef& predecessor, const DAGRef& successor);
   void removeLink(const DAGRef& predecessor, const DAGRef& successor);
   void disconnectNodeAndMarkAsDone(const DAGRef& node);

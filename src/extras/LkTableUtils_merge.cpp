@@ -25,7 +25,7 @@ class Merge {
     if (base.isTable() && (a.isTable() || b.isTable())) {
       const Value& other = a.isTable() ? b : a;
       if (!other.isAbsent()) return atomic(path, base, a, b, nullptr);
-      // One version has deleted the table. What the other has changed in it is kept.
+      // One version has deleted the table. What the other has added to it is kept.
       Value merged = tables(path, base, orEmpty(a), orEmpty(b));
       return merged.isTable() && merged.table().empty() ? Value() : merged;
     }

@@ -3,8 +3,9 @@
 // Three-way merge of any values. (Documents have their own, see docstore/slots/HxTableMerge.h.) It
 // combines two versions of a value that have a common base. What only one version has changed,
 // added or deleted is taken over, and so is a change that both have made. Contradicting changes
-// raise an Error. Tables are merged key by key, at every level, unless the caller chooses another
-// algorithm for them.
+// raise an Error. If one version has deleted a table, what the other has added to it is kept.
+// Tables are merged key by key, at every level, unless the caller chooses another algorithm for
+// them.
 //
 //   merge(base, mine, theirs, [](const Path& path, auto&...) -> Algorithm {
 //     return path.back() == "position" ? atomic : dictionary;

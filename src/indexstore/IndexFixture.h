@@ -148,7 +148,7 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
     outcomeOf(answer);
     return answer->outcome().isData() ? shown(answer->outcome()[0]) : answer->outcome().message();
   }
-  /// Records the answers of a live query from now on.
+  /// Records the answers of a live query from now on, in the returned list.
   std::vector<std::string>& follow(const Behavior<Rows>& answer) {
     followed.push_back(answer);
     auto& seen = seen_.emplace_back();

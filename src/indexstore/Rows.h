@@ -64,7 +64,8 @@ class Row {
   Value value(size_t column) const;
 
   /// The field as any of the types above, another number type, or a std::optional of these. As a
-  /// bool, any number but 0 is true, because SQLite has no booleans.
+  /// bool, any number but 0 is true, because SQLite has no booleans. A number with a fraction isn't
+  /// rounded to an integer: it counts as a field of another type.
   template <class T>
   T as(size_t column) const noexcept {
     if constexpr (requires(T optional) { optional.has_value(); }) {

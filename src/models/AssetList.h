@@ -8,7 +8,7 @@ namespace talvo::AssetList {
 
 /// Converts a collection info (catalog/ZuCatCollectionQueries.h) to a record of:
 ///   photos    the list; absent until it is known
-///   listHash  changes with the photos and their order
+///   listHash  changes with the photos and their order; absent while there are none
 /// The record only changes if the grid looks different: other photos, another order, or another
 /// shape of a photo. Closing the result closes `collectionInfo`.
 Behavior<Table> assetListModelB(const Behavior<Table>& collectionInfo);

@@ -16,9 +16,9 @@ using AlbumErrors::Generation;
 Ref<HxModel> makeAlbumsViewModel(const Ref<Catalog>& catalog,
                                  Generation generation = Generation::classic);
 
-/// The settings of one album. The value has `albumName`, and `sections` of rows, each with the
-/// event to send for it. For the newer screens, it has `name`, `shared`, `allowDownloads`,
-/// `albumId`, `linkMessage` (see `linkMessageB`) and `deletedMessage` (see OpenItem.h) instead.
+/// The settings of one album. The value describes a table (TableView.h), and also has `albumName`.
+/// For the newer screens, it has `name`, `shared`, `allowDownloads`, `albumId`, `linkMessage` (see
+/// `linkMessageB`) and `deletedMessage` (see OpenItem.h) instead.
 Ref<HxModel> makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog, const std::string& albumId,
                                          Generation generation = Generation::classic);
 

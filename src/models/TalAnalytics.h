@@ -11,7 +11,8 @@ namespace talvo::TalAnalytics {
 /// Returns a model whose value is true if the host has to ask the user for permission.
 Ref<HxModel> makeAnalyticsModel();
 
-/// Reports that a screen is shown. `extra` has further fields for the report.
+/// Reports that a screen is shown. `channel` names the part of the app, `appState` the screen, and
+/// `extra` has further fields for the report.
 Promise<void> setAppState(std::string_view channel, std::string_view appState,
                           const Table& extra = {});
 /// Whether the user allows the reports. Also knows a choice that the account doesn't have yet.

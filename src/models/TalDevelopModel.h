@@ -15,6 +15,9 @@ namespace talvo::TalDevelopModel {
 ///   originalAndOrProxy  `proxyDNGPath`, `encodedImagePath` or both; or an `error`
 /// The files aren't purged until the event "apply" has saved the edit, or until "cancel". Closing
 /// the model without either event cancels.
+///
+/// `albumId` is the album from which the photo was opened, if any. A copy that is made here is only
+/// added to this album.
 Ref<HxModel> make(const Ref<Catalog>& catalog, const std::string& assetId,
                   const std::optional<std::string>& albumId);
 

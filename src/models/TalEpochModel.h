@@ -15,7 +15,8 @@ Ref<HxModel> makeEpochModel();
 
 /// False until the host's next event "signal", then true.
 Behavior<bool> currentEpochB();
-/// False until the grid has stopped scrolling, then true.
+/// False until the host's next event "scrollingStopped", then true. So it is also false at first if
+/// the grid isn't scrolling.
 Behavior<bool> currentScrollingStoppedEpochB();
 
 }  // namespace talvo::TalEpochModel

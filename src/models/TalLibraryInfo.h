@@ -14,7 +14,7 @@ Ref<HxModel> catalogInfoModel(const std::string& libraryId, const std::string& n
 
 Ref<HxModel> createCatalogModel();
 
-/// Lets the user leave a library that belongs to somebody else.
+/// Removes the user from a library that belongs to somebody else, like `ZuCatUsers::removeUserP`.
 Running<void> leaveP(Ref<Catalog> catalog);
 /// Requests the lists of the user's own and shared libraries again.
 void reloadLists(ZuUser& user);

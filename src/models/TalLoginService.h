@@ -23,7 +23,8 @@ void webViewDidStartLoad(const Ref<LoginView>& view, std::string_view url);
 void webViewDidFinishLoad(const Ref<LoginView>& view);
 void loginClosing();
 
-/// Tells the view whether a user is signed in with valid tokens, now and whenever that changes.
+/// Tells the view whether a user is signed in with valid tokens, now and whenever that changes. If
+/// the service can't be reached, only tells it once that nobody is.
 void hasValidLogin(const Ref<LoginView>& view);
 
 /// Returns a model for buttons outside of the web pages. Its value has the addresses where a

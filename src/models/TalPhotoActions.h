@@ -18,7 +18,7 @@ Ref<HxModel> photoDeletion(const Ref<Catalog>& catalog, std::optional<size_t> li
 /// Android devices save them as files, other phones and tablets in their photo library.
 LkExportJpegService::Kind savingKind(bool asTaken);
 /// Saves photos with their edits. The value's field `progress` is the number of the photo that is
-/// being saved. `result` is true in the end, or an error with a message for the user.
+/// being saved. In the end, `result` is true, or a record whose `error` is a message for the user.
 Ref<HxModel> photoExporting(const Ref<Catalog>& catalog, const Table& assetIds);
 /// Prepares photos for sharing. The value's field `progress` goes from 0 to 1. In the end, `result`
 /// has a record for each photo's id: `preview`, a JPEG, and `caption`.
@@ -34,7 +34,8 @@ Promise<bool> hasOngoingCatalogWorkP(Catalog& catalog);
 /// TalAlbumsModel::linkMessageB).
 Ref<HxModel> photoAddToNewAlbum(const Ref<Catalog>& catalog);
 /// Adds photos to an existing album. The value has `previews` (a record of `preview1` and
-/// `preview2`), their number `previewCount`, and the text `previewDescription`.
+/// `preview2`, the thumbnails of the first two photos), `previewCount` (the number of these
+/// thumbnails), and `previewDescription` (a text such as "12 Photos").
 Ref<HxModel> photoAddToExistingAlbum(const Ref<Catalog>& catalog, const Table& assetIds);
 Ref<HxModel> removeEventName(const Ref<Catalog>& catalog);
 

@@ -19,7 +19,8 @@ Ref<HxModel> makeConciseBarModel(const Ref<Catalog>& catalog);
 ///   errorMessage               a message for the user, if there is a problem
 ///   syncProgress               from 0 to 1, or -1 when it isn't known; absent unless syncing
 ///   showBigCloudyInsteadOfBar  true if everything is up to date
-///   hasConflictSubModel        whether the sub-model "conflictedPhotos" has any photos
+///   hasConflictSubModel        whether the host should offer the sub-model "conflictedPhotos":
+///                              true if there are conflicts, and no problem that stops the sync
 Ref<HxModel> makeDetailedStatusViewModel(const Ref<Catalog>& catalog);
 
 /// Returns a model whose value says whether the screen needs the button that opens the sheet.

@@ -16,8 +16,8 @@ void logoutForRelogin();
 /// Stores which library the app opens for the present user.
 void saveDefaultCatalog(std::string_view libraryId);
 std::optional<std::string> defaultCatalog();
-/// Resolves with the id of a library that the app could open for the user. Absent if the user has
-/// none.
+/// Resolves with the id of one of the user's own libraries, which the app could open. Absent if the
+/// user owns none. Fails if the service can't be reached.
 AnyPromise findCatalogToSwitchToP();
 
 /// The value's fields:

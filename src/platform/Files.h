@@ -94,7 +94,8 @@ class Files {
   virtual void setModified(const std::string& path, double time) = 0;
   virtual void setCreated(const std::string& path, double time) = 0;
   virtual void excludeFromBackups(const std::string& path) = 0;
-  /// Returns the volume that contains the path; std::nullopt if it isn't known.
+  /// Returns the volume that contains the file or folder at the path. Returns std::nullopt if
+  /// nothing exists there, or if the volume isn't known.
   virtual std::optional<Volume> volume(const std::string& path) = 0;
 
   /// The maximum length of a file name in this folder, in bytes.
@@ -104,7 +105,7 @@ class Files {
   virtual bool makeFolder(const std::string& path) = 0;
   /// Returns the contents of a folder, in any order.
   virtual std::vector<Entry> list(const std::string& folder) = 0;
-  /// Deletes a file or an empty folder.
+  /// Deletes a file or an empty folder. Raises a DiskError if nothing exists at the path.
   virtual void remove(const std::string& path) = 0;
   /// Renames a file or folder on the same volume. Replaces a file that has the new name.
   virtual void rename(const std::string& from, const std::string& to) = 0;
@@ -118,8 +119,9 @@ class Files {
   /// Waits until the names in the folder would survive a power failure.
   virtual void syncFolder(const std::string& folder) = 0;
 
-  /// Returns the trash folder for the path's volume; std::nullopt if there is none. It contains the
-  /// folder "files", and the folder "info" with a record for each file.
+  /// Returns the trash folder for the path's volume, and creates it if it doesn't exist. Returns
+  /// std::nullopt if that fails. The trash folder contains the folder "files", and the folder
+  /// "info" with a record for each file.
   virtual std::optional<std::string> trash(const std::string& path) = 0;
 };
 

@@ -18,15 +18,17 @@ inline void setThreadPriority(Threads::Priority priority) {
   Universe::current().process().platform<Threads>().setPriority(priority);
 }
 
-/// Releases everything that is only cached, at the thread's next idle step.
+/// At the thread's next idle step, releases the objects that nobody uses and that caches keep alive
+/// for a while (see Universe::keepForAGeneration). An LkMemoryCache keeps its values.
 void requestIdleGC();
 
 /// Sends a notification to this thread. It is delivered after the messages that are waiting now.
 void sendNotification(std::string_view name);
 /// Like `sendNotification`, but the notification is delivered before all ordinary messages.
 void sendNotificationASAP(std::string_view name);
-/// Calls `handler` with the name and the values of each notification that this thread receives,
-/// from itself or from the host. To receive those of one name, see util/LkSystemNotifications.h.
+/// Calls `handler` with the name and the values of every notification that this thread receives.
+/// This includes notifications that other modules send for their own use. To receive those of one
+/// name, see util/LkSystemNotifications.h.
 void registerExternalMessageDispatchHandler(
     std::function<void(std::string_view name, Args values)> handler);
 

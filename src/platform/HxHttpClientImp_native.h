@@ -58,7 +58,8 @@ class HxHttpClientImp_native {
   using Event = std::variant<Progress, ChunkRequest, ChunkDone, HttpResponse, Failure>;
 
   /// Starts a request. `handler` is called with its events, on any thread. Destroying the result
-  /// cancels the request; no events follow then.
+  /// cancels the request. Another thread may be calling `handler` at that moment; no other event
+  /// follows.
   virtual std::shared_ptr<void> getOrPut(HttpRequest request, Options options,
                                          std::function<void(Event)> handler) = 0;
 

@@ -39,7 +39,7 @@ class HxSQLiteError final : public Error {
   /// Whether the file is damaged or isn't a database. False if the disk can't be read.
   bool isDamaged() const noexcept { return reason_ == Reason::damaged; }
   /// Whether the file doesn't have what was asked for, such as a column, or has a format that
-  /// SQLite doesn't know.
+  /// SQLite doesn't know. Also true for SQL with a syntax error.
   bool isMisfit() const noexcept { return reason_ == Reason::misfit; }
   /// Whether another connection has locked the file.
   bool isInUse() const noexcept { return reason_ == Reason::inUse; }
@@ -74,7 +74,7 @@ class HxSQLiteStatement {
   int columns() const noexcept;
   /// Returns the name that SQLite gives the column, such as "max( counter )" without an AS clause.
   std::string_view columnName(int column) const;
-  /// Returns the kind of the column's value: absent, number, text or object.
+  /// Returns the kind of the column's value: absent, number, text, or object for a blob.
   Value::Kind kind(int column) const noexcept;
   bool isNull(int column) const noexcept { return kind(column) == Value::Kind::absent; }
   int64_t integer(int column) const noexcept;

@@ -31,7 +31,7 @@ class LkBucketBrigade {
   }
   /// Releases all objects.
   void purge() noexcept;
-  /// Releases the objects of all brigades on this thread. Called when memory runs low.
+  /// Releases the objects of all brigades on this thread. This also happens when the thread ends.
   static void purgeAllBrigades();
 
  private:

@@ -37,7 +37,8 @@ std::optional<std::string_view> exists(const std::string& path);
 std::string getUniqueFileName(const std::string& path, uint64_t first = 1);
 /// Copies a file. Returns an error if the destination exists.
 Outcome copy(const std::string& source, const std::string& destination);
-/// Moves a file or folder. Returns an error if the destination exists.
+/// Moves a file or folder. Returns an error if the destination exists, or if a folder would have to
+/// move to another volume.
 Outcome move(const std::string& source, const std::string& destination);
 
 /// Where to write a file: a path, or a name in a folder.
@@ -56,20 +57,20 @@ struct Target {
   std::string filename;
   Collision collision = Collision::replace;
 };
-/// Copies a file. If the destination exists, uses a similar unused name, or returns an error if the
-/// target says so.
+/// Copies a file. If the destination exists, returns an error for Collision::fail. Otherwise uses a
+/// similar unused name, even for Collision::replace.
 Outcome copyToUniquelyNamedFile(const std::string& source, const Target& destination);
 Outcome moveToUniquelyNamedFile(const std::string& source, const std::string& destination);
-/// Gives a file a second name: the destination, or a similar unused name. Returns this name. If the
-/// disk supports it, the file takes no additional space; otherwise it is copied. Deleting or
+/// Gives a file a second path: the destination, or a similar unused path. Returns the second path.
+/// If the disk supports it, the file takes no additional space; otherwise it is copied. Deleting or
 /// replacing one of the two files doesn't affect the other.
 Outcome addUniqueName(const std::string& source, const std::string& destination);
 /// Writes the bytes to a new file at the path, or under a similar unused name. Returns the path of
 /// the file.
 Outcome saveToUniquelyNamedFile(std::string_view bytes, const std::string& path);
 /// Calls `write` with a temporary path, where `write` must create a file. If `write` succeeds,
-/// moves this file to the target. Returns the outcome of `write`, or an error if the file can't be
-/// moved.
+/// moves this file to the target. Returns the outcome of `write` (not the path that was used), or
+/// an error if the file can't be moved.
 Outcome doForAuthorizedPath(const Target& target,
                             const std::function<Outcome(const std::string& path)>& write);
 
@@ -80,7 +81,8 @@ Outcome readFile(const std::string& path);
 /// file.
 Outcome replaceFile(const std::string& path, std::string_view bytes);
 
-/// Creates a folder, and the folders above it if they don't exist.
+/// Creates a folder, and the folders above it if they don't exist. Succeeds if the folder exists
+/// already.
 Outcome mkdir(const std::string& path);
 /// Deletes a file or an empty folder. Returns an error if nothing exists at the path. (It can't be
 /// called `delete`, which is a keyword.)
@@ -113,8 +115,8 @@ struct Space {
   uint64_t free;
   uint64_t total;
 };
-/// Returns the space on the volume that contains the path, in bytes; std::nullopt if it isn't
-/// known.
+/// Returns the space on the volume that contains the file or folder at the path, in bytes. Returns
+/// std::nullopt if nothing exists there, or if the space isn't known.
 std::optional<Space> checkFreeSpaceAtPath(const std::string& path);
 
 // Working with paths, without using the disk.

@@ -17,7 +17,7 @@ namespace talvo::LkPathUtils {
 ///   "zorvaAppData"       preferences and configuration
 ///   "temp" "home" "desktop" "pictures" "applications"
 ///   "app" "appBuiltInPlugins" "Resources" "testdata"
-///   "TranslatedStrings" "MockZStrings"  files, which may not exist
+///   "TranslatedStrings" "MockZStrings"  files; an empty text if they don't exist
 std::string getStandardFilePath(std::string_view key);
 
 /// Joins a folder and a name. The name isn't checked and may contain folders, so use this only for
@@ -32,7 +32,8 @@ std::string parent(std::string_view path);
 /// Returns the last component of a path.
 std::string leafName(std::string_view path);
 
-/// Returns the contents of a text file among the app's resources; std::nullopt if it can't be read.
+/// Returns the contents of a text file; std::nullopt if it can't be read. The path is relative to
+/// the folder "Resources".
 std::optional<std::string> getTextResourceContent(std::string_view path);
 
 }  // namespace talvo::LkPathUtils

@@ -3,8 +3,8 @@
 // Notifications from the host to the threads of the process: the app went to the background, memory
 // is low, or a preference has changed.
 //
-// A notification has a name and can carry plain values. It is sent to the threads that are
-// listening for its name at that moment.
+// A notification has a name and can carry plain values. It is only sent to threads that have called
+// `notificationStreamE` before.
 
 #include "core/Process.h"
 #include "reactive/LkReactive.h"

@@ -30,7 +30,8 @@ Table withoutReplaceMarks(const Table& overlay);
 /// Sets the upload status of an overlay to "uploaded" if it has no edits that the service lacks;
 /// else removes the status.
 void updateUploadStatus(Table& localOverlay);
-/// Returns what is left of an overlay when its edits are discarded: notes of the device.
+/// Returns what is left of an overlay when its edits are discarded: the notes of the device, except
+/// `_conflict`.
 Table withoutEdits(const Table& localOverlay);
 
 // The marks of an overlay.

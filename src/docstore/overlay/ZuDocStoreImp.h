@@ -43,12 +43,13 @@ class ZuDocStoreImp final : public Closeable {
   /// document of another type is treated as missing.
   Values docValue(std::string_view docType, std::string_view docId, bool separateValues = false);
   /// Merges `overlay` into the local overlays of all documents in `docIds`, or of none if that
-  /// fails. Missing documents are created with the type `docType`. With `addRevTimestamp` the
-  /// documents also record the time and this device's name. With `onlyWhile`, such as {field =
-  /// "_localOnly/preview/md5", value = "0f3a..."}, documents in which that field has another value
-  /// are left alone.
+  /// fails. Missing documents are created with the type `docType`. Raises an Error if a stored
+  /// document has another type. With `addRevTimestamp` the documents also record the time and this
+  /// device's name. With `onlyWhile`, such as {field = "_localOnly/preview/md5", value =
+  /// "0f3a..."}, documents in which that field has another value are left alone.
   void applyOverlay(const Table& args);
-  /// Carries out a list of up to 1000 edits, each as for `applyOverlay`: all or none.
+  /// Carries out a list of edits, each as for `applyOverlay`: all or none. Raises an Error for more
+  /// than 1000.
   void applyOverlays(const Table& edits);
   /// Stores the service's new value. With `clearsLocalOverlay` the local edits are discarded, but
   /// only if the value has changed. This is intended: an unchanged value may have been requested
@@ -57,9 +58,10 @@ class ZuDocStoreImp final : public Closeable {
   void setServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                       bool clearsLocalOverlay = false);
   /// Stores the service's values of several documents, each {docType = ..., docId = ..., value =
-  /// ...}. After an upload, the entry of a document also has `accepted`: the fields that were sent.
-  /// Then only later edits stay. Returns a list of the documents that can't be stored because of
-  /// their content, each {docId = ..., error = ...}. All others are stored in one transaction.
+  /// ...}. After an upload, the entry of a document also has `accepted`: the sent fields with their
+  /// values. Then only later edits stay. Returns a list of the documents that can't be stored
+  /// because of their content, each {docId = ..., error = ...}. All others are stored in one
+  /// transaction.
   Table setServerValues(const Table& documents);
   /// Resolves a conflict: "local" keeps the edits, to be sent to the service; "server" discards
   /// them. Merges `overlay` into the local overlay in the same write. Raises an Error unless the
@@ -105,8 +107,8 @@ class ZuDocStoreImp final : public Closeable {
   static Row readRow(const HxSQLiteStatement& row);
   /// Finds a stored document. Raises an Error if it has another type than `docType`.
   std::optional<Row> findRow(std::string_view docId, std::optional<std::string_view> docType = {});
-  /// Finds a stored document that may be damaged. Deletes its unreadable parts, since the service
-  /// will send them again.
+  /// Finds a stored document that may be damaged. If the service's value can't be read, deletes it
+  /// from the document. If the local overlay can't be read, deletes the whole document.
   std::optional<Row> findAndRepairRow(std::string_view docId);
   void insert(std::string_view docId, std::string_view docType, const Value& serverValue,
               const Table& localOverlay);
@@ -124,8 +126,8 @@ class ZuDocStoreImp final : public Closeable {
   enum class Edits : uint8_t { keep, discard };
   void mergeInto(std::string_view docId, std::optional<std::string_view> docType,
                  const Table& overlay, Edits edits);
-  // Both return an entry for the log of conflicts if a conflict began or ended; else an absent
-  // value.
+  // Both return an entry for the log of conflicts if the document was or is in conflict; else an
+  // absent value.
   Value putServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                        bool clearsLocalOverlay, const Value& accepted = {});
   Value rebase(std::string_view docType, std::string_view docId, const Row& stored,

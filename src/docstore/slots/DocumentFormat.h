@@ -49,7 +49,7 @@ struct Prepared {
 };
 
 /// Checks a document and converts it for storage. Raises an Error for a document that breaks a
-/// rule; most messages name the operation.
+/// rule. The message names the operation only if `_id` or `_slot` is missing.
 Prepared prepare(std::string_view operation, const Table& document);
 
 /// Returns the document; if it is deleted, only its notes.

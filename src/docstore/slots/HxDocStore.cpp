@@ -1,5 +1,6 @@
 #include "docstore/slots/HxDocStore.h"
 
+#include "core/Format.h"
 #include "core/HxArguments.h"
 #include "core/HxUnknown.h"
 #include "docstore/FieldPath.h"
@@ -70,7 +71,11 @@ Promise<Table> HxDocStore::docValueP(std::string_view docId, std::string_view sl
 }
 
 Promise<Table> HxDocStore::docValuesP(const Table& docIds, std::string_view slot) {
+  constexpr size_t kMost = 50;  // documents in a page; further ones would seem to be missing
   if (docIds.empty()) return Outcome::data(Table());
+  if (docIds.length() > kMost)
+    return Outcome::error(formatText("HxDocStore:docValuesP: %d ids are too many (at most %d)",
+                                     docIds.length(), kMost));
   return changedDocsP({{"fromChangeCounter", 0}, {"slot", slot}, {"docs", docIds}})
       ->mapDataP([docIds, slot = std::string(slot)](const Table& page) {
         Table documents;

@@ -34,9 +34,9 @@ class HxDocStore final : public Closeable {
   // Reading. A behaviour has the unknown value until its first value has arrived.
 
   Promise<Table> docValueP(std::string_view docId, std::string_view slot = "main");
-  /// Reads up to 50 documents of a slot and returns them by id. A missing document is marked
-  /// {_empty = true}. A document whose fields are damaged has no `_changeCounter`, and only the
-  /// device's notes.
+  /// Reads documents of a slot and returns them by id. More than 50 ids are an error. A missing
+  /// document is marked {_empty = true}. A document whose fields are damaged has no
+  /// `_changeCounter`, and only the device's notes.
   Promise<Table> docValuesP(const Table& docIds, std::string_view slot = "main");
   /// Follows a document. After an error it is read again every few seconds.
   Behavior<Table> docValueB(std::string_view docId, std::string_view slot = "main");
@@ -58,7 +58,8 @@ class HxDocStore final : public Closeable {
   Running<void> applyOverlaysP(const Table& edits);
   Running<std::string> copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
                                        std::string_view toSlot);
-  /// Empties the slot. With a change counter, does nothing unless the slot still has that version.
+  /// Empties a slot other than "main". With a change counter, does nothing unless the slot still
+  /// has that version.
   Running<void> quietlyDeleteSlotP(std::string_view docId, std::string_view slot,
                                    std::optional<int64_t> changeCounter = {});
   Running<void> quietlyDeleteSlotsP(const Table& slots);

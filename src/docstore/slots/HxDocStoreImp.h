@@ -31,7 +31,8 @@ class HxDocStoreImp final : public Closeable {
 
   // Writing. A text that is returned is the hash of the document's body.
 
-  /// Replaces the whole document. Returns the hash of its new body.
+  /// Replaces the whole document, or creates it. Raises an Error if the given document has a
+  /// `_hash` or `_changeCounter`, and the stored one has another. Returns the hash of the new body.
   std::string setDocValue(const Table& document);
   /// Applies an overlay (HxTableMerge.h) to the document with the overlay's `_id` and `_slot`.
   /// Returns the hash of the document's new body.
@@ -39,14 +40,15 @@ class HxDocStoreImp final : public Closeable {
   /// Applies a list of overlays, each {overlay = ...}: all or none. With `onlyWhile` beside the
   /// overlay, such as {field = "_localOnly/preview/md5", value = "0f3a..."}, a document in which
   /// that field has another value is left alone. A deleted document stays deleted; only its notes
-  /// can change. A missing document can't be deleted. Raises an Error if the overlay's `type` isn't
-  /// the document's, and if a new document with a `type` has an id that isn't 32 hexadecimal
-  /// digits.
+  /// can change. The deletion of a missing document has no effect. Raises an Error if the overlay's
+  /// `type` isn't the document's, and if a new document with a `type` has an id that isn't 32
+  /// hexadecimal digits.
   void applyOverlays(const Table& edits);
   /// Copies a document to another slot. Raises an Error if there is no document in `fromSlot`.
   std::string copySlotToSlot(std::string_view docId, std::string_view fromSlot,
                              std::string_view toSlot);
-  /// Writes up to 100 documents in one transaction: all or none.
+  /// Writes several documents like `setDocValue`, in one transaction: all or none. Raises an Error
+  /// for more than 100.
   void bulkSetDocValue(const Table& documents);
   /// Empties a slot other than "main" without taking a number of the change counter, so that
   /// `changedDocs` doesn't report it. With a change counter, does nothing unless the slot still has
@@ -62,9 +64,8 @@ class HxDocStoreImp final : public Closeable {
   Behavior<int64_t> docChangeCounterB() { return docChangeCounterB_->relayB(); }
   /// For the store's index; see FileLineage.h.
   FileLineage& lineage() noexcept { return lineage_; }
-  /// Returns a page of the documents written since `fromChangeCounter`, in the order of their
-  /// numbers. The page's `continueFrom` tells where the next page begins. Further options: `limit`
-  /// (at most 50), `docs` (a list of ids), `slot`, and `idsOnly` (for a page of up to 1000 ids).
+  /// Returns a page of the documents written since a given number; see PageRequest.h. The further
+  /// option `slot` reads only the documents of this slot; otherwise those of all slots are read.
   Table changedDocs(const Table& options);
 
   /// ":memory:", ":temp:" or the file's path.

@@ -62,6 +62,22 @@ TEST_F(HxDocStoreTest, ShowsOneThreadWhatAnotherWrites) {
             "document change counter 1");
 }
 
+TEST_F(HxDocStoreTest, NeverTakesAStoredDocumentForAMissingOne) {
+  auto store = HxDocStore::atPath(":memory:");
+  Table documents, ids;
+  for (int i = 0; i < 51; i++) {
+    ids.append("d" + std::to_string(i));
+    documents.append(doc(ids[ids.length()].toText(), {{"n", i}}));
+  }
+  outcomeOf(store->bulkSetDocValueP(documents));
+  EXPECT_EQ(outcomeOf(store->docValuesP(ids)),
+            "error, HxDocStore:docValuesP: 51 ids are too many (at most 50)");
+  ids.set(51, {});
+  Promise found = store->docValuesP(ids);
+  outcomeOf(found);
+  EXPECT_EQ(shown(found->outcome()[0].table()["d49"]), "50: 49");
+}
+
 TEST_F(HxDocStoreTest, FollowsFieldsAndTheCounter) {
   auto store = HxDocStore::atPath(":temp:");
   auto follow = [](const AnyBehavior& behavior) {

@@ -21,7 +21,8 @@ namespace talvo {
 class HxTestSyncPeer final : public HxSyncPeer {
  public:
   enum class Trigger : bool { no, yes };
-  /// With a trigger, an agent asks the peer only when the trigger is posted to.
+  /// With a trigger, automatic sync runs once when it is started, and then each time the trigger is
+  /// posted to. Without a trigger, it runs every few seconds.
   explicit HxTestSyncPeer(Trigger trigger = Trigger::no);
 
   /// The remote documents.

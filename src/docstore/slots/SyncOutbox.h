@@ -25,13 +25,15 @@ class SyncOutbox final : public Object {
   /// and those in which the peer has all fields already.
   Running<void> putP(Table documents);
   /// Sends all documents in the outbox. Returns whether there was anything to send. Ends with an
-  /// error if the peer refuses a document, or fails.
+  /// error if the peer fails, or refuses a document, except with `isEarly` or `replacedBy`
+  /// (HxSyncPeer.h).
   Running<bool> sendP();
   /// Whether the last `sendP` left the outbox empty. False for a new object, which hasn't looked
   /// yet.
   bool isEmpty() const noexcept { return isEmpty_; }
 
-  /// The latest documents that were not sent because of a conflict.
+  /// A list for the diagnostic log: the latest documents that were not sent because of a conflict,
+  /// each with the time and the conflicts.
   Table heldBack() const;
 
   std::string_view className() const noexcept override { return "SyncOutbox"; }

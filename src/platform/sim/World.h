@@ -45,10 +45,12 @@ class SimulatedProcess final : public Threads {
   Disk& disk() noexcept { return disk_; }
   /// Everything that the process has printed to the console.
   std::vector<std::string>& printed() noexcept { return printed_; }
-  /// The device's settings. Set the language before any module has read it.
+  /// The device's settings. Each new process begins with the default ones. Set the language before
+  /// any module has read it.
   SimulatedLocalization& localization() noexcept { return *localization_; }
   SimulatedTimeZone& timeZone() noexcept { return *timeZone_; }
   SimulatedReachability& reachability() noexcept { return *reachability_; }
+  /// The device's keychain. Like the disk, it is used again by a later process with the same name.
   SimulatedKeychain& keychain() noexcept { return keychain_; }
 
   /// Answers requests to an address, such as "https://photos.example", until the process ends.
@@ -105,7 +107,8 @@ class World {
   /// Calls `action` after this many seconds, between two steps.
   void after(double seconds, std::function<void()> action);
 
-  /// Runs one step of an event loop that has something to do. Returns false if there is none.
+  /// Runs one step of an event loop that has something to do now, or one action of `after` that is
+  /// due. Returns false if there is neither.
   bool step();
   /// Runs until no event loop has anything to do now. Doesn't wait for timers.
   void runUntilQuiet();

@@ -91,7 +91,8 @@ void onMessageNoCancel(std::string_view message, F handler) {
   onMessageDo({message, handlerOf(std::move(handler)), Cancelable::no});
 }
 
-/// Called by a handler to close an object as soon as the answer has been sent.
+/// Called by a handler to close an object as soon as the handler has returned and its answer has
+/// been sent. If the handler returns a promise, the object is closed without waiting for it.
 void deferredClose(Ref<Closeable> object);
 
 /// Returns the names of the messages for which this thread has a handler.

@@ -61,7 +61,7 @@ class HxWorkerThread final : public Closeable {
         requestB(std::move(message.name), std::move(message.values), std::move(startingValue)));
   }
 
-  // These functions for messages whose names are only known at runtime.
+  // The same functions, for messages whose names are only known at runtime.
 
   AnyPromise requestP(MessageName message, Values values = {});
   Event requestE(MessageName message, Values values = {});

@@ -41,8 +41,8 @@ class ProcessEnding {
 
   /// How many seconds a worker has to finish when the process is ending.
   static constexpr double kTimeLimit = 5;
-  /// Starts the worker's time limit if the process is ending. Returns false if it isn't, or if the
-  /// time limit has started before.
+  /// Returns whether the caller has to start the timer for the worker's time limit. This is true
+  /// once for each worker, when the process is ending.
   bool startTimeLimit(const Worker& worker);
   /// Reports on the console that the worker ends before it is done.
   void reportUnfinished(const Worker& worker);
