@@ -151,8 +151,7 @@ std::optional<Ref<ZuUser>> ZuAccountService::currentUser() {
 
 Ref<ZuUser> ZuAccountService::neededUser() {
   if (auto user = currentUser()) return *user;
-  throw Error(HxZString::fromZString(
-      "$$$/ZuAccountService/SignedOut=You have signed out. Please sign in and try again."));
+  throw Error(HxZString::fromZString(kSignedOut));
 }
 
 void ZuAccountService::setCurrentUser(std::optional<std::string_view> userId) {

@@ -13,9 +13,9 @@ namespace {
 
 constexpr int kWindow = ZuCatEvents::kEventCoalesceThreshold;
 
-Running<void> changeP(Catalog& catalog, const Table& photoIds, Table overlay) {
+Running<void> changeP(Catalog& catalog, Table photoIds, Table overlay) {
   overlay.set("eventTimestamp", LkDate::timeInIso8601Format());
-  return CatalogDocuments::editPhotosP(catalog, photoIds, overlay);
+  co_await CatalogDocuments::editPhotosP(catalog, photoIds, overlay);
 }
 
 constexpr const char* kNearbyColumns = R"(

@@ -15,8 +15,8 @@ using Question = std::function<Promise<std::string>(const std::string& text, boo
 using Text = std::optional<std::string>;
 
 /// Creates an account with a first library, and signs in. Resolves with a table that has the
-/// library's id as `libraryId`. Missing arguments are asked for with `ask`; without `ask`, none may
-/// be missing.
+/// library's id as `libraryId`. Fails if somebody is signed in already. Missing arguments are asked
+/// for with `ask`; without `ask`, none may be missing.
 AnyPromise signUpP(const Text& email, const Text& password, const Text& firstName,
                    const Text& lastName, const Question& ask = {});
 

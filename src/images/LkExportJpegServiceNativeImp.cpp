@@ -10,9 +10,9 @@ namespace talvo::LkExportJpegServiceNativeImp {
 
 namespace {
 
-std::string render(const std::string& original, const Photo& photo) {
+std::string render(const std::string& originalPath, const Photo& photo) {
   const DevelopSettings settings = DevelopSettings::of(photo.develop);
-  const std::string bytes = Universe::current().process().platform<Files>().read(original);
+  const std::string bytes = Universe::current().process().platform<Files>().read(originalPath);
   const Picture picture(bytes);
   return picture.withMetadata(
       Jpeg::encode(settings.applyTo(picture.pixels()), Jpeg::kExportQuality),
@@ -21,13 +21,14 @@ std::string render(const std::string& original, const Photo& photo) {
 
 }  // namespace
 
-void renderToFile(const std::string& destination, const std::string& original, const Photo& photo) {
-  Outcome written = LkFileUtils::replaceFile(destination, render(original, photo));
+void renderToFile(const std::string& destination, const std::string& originalPath,
+                  const Photo& photo) {
+  Outcome written = LkFileUtils::replaceFile(destination, render(originalPath, photo));
   if (!written.isData()) throw Error(written.message());
 }
 
-Ref<DataBlob> renderToData(const std::string& original, const Photo& photo) {
-  return make<DataBlob>(render(original, photo));
+Ref<DataBlob> renderToData(const std::string& originalPath, const Photo& photo) {
+  return make<DataBlob>(render(originalPath, photo));
 }
 
 }  // namespace talvo::LkExportJpegServiceNativeImp

@@ -21,8 +21,11 @@ struct Photo {
   std::optional<std::string> captureDate = {};
 };
 
-/// Renders the photo into a file. An existing file is replaced only when the new one is complete.
-void renderToFile(const std::string& destination, const std::string& original, const Photo& photo);
-Ref<DataBlob> renderToData(const std::string& original, const Photo& photo);
+/// Renders the photo whose original file is at `originalPath`, and writes the JPEG to
+/// `destination`. An existing file there is replaced only when the new one is complete.
+void renderToFile(const std::string& destination, const std::string& originalPath,
+                  const Photo& photo);
+/// Renders the photo whose original file is at `originalPath`, and returns the JPEG.
+Ref<DataBlob> renderToData(const std::string& originalPath, const Photo& photo);
 
 }  // namespace talvo::LkExportJpegServiceNativeImp

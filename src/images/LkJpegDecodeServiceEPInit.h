@@ -15,7 +15,8 @@ class ModuleRegistry;
 namespace LkJpegDecodeServiceEPInit {
 
 inline constexpr const char* kWorker = "LkJpegDecodeServiceEPInit";
-/// Decodes a JPEG; see LkJpegDecodeService::decode. Fails if the bytes can't be decoded.
+/// Decodes the JPEG in `data`, a DataBlob; see LkJpegDecodeService::decode. Fails if the bytes
+/// can't be decoded.
 inline constexpr Ask<Ref<LkImage>(Value data, std::optional<double> size)> decode{"decode"};
 using MadeRenditions = Promise<Ref<DataBlob>, Ref<DataBlob>, Ref<DataBlob>>;
 /// Makes the renditions thumbnail, thumbnail2x and preview of a photo or video again, from the

@@ -25,8 +25,8 @@ class Picture {
   const Metadata::Facts& metadata() const noexcept { return metadata_; }
 
   /// Decodes the picture, upright and in sRGB, with both sides scaled by `scale`. Never enlarges
-  /// it. Raises an Error if the pixels can't be read. For a truncated file, may return only the
-  /// upper part.
+  /// it. Raises an Error if the pixels can't be read. In the bitmap of a truncated JPEG, the part
+  /// that is missing in the file is white.
   Bitmap pixels(double scale = 1) const;
 
   /// Returns `jpeg`, which was made from this picture, with the metadata of this file and the

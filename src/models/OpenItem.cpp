@@ -1,7 +1,9 @@
 #include "models/OpenItem.h"
 
+#include "accounts/ZuAccountService.h"
 #include "catalog/CatalogDocuments.h"
 #include "documents/Document.h"
+#include "models/OpenLibrary.h"
 #include "runtime/HxZString.h"
 
 namespace talvo {
@@ -11,8 +13,10 @@ namespace {
 using HxZString::fromZString;
 
 constexpr const char* kDeleted = "deleted";
+constexpr const char* kClosed = "closed";
 
 AnyBehavior isDeletedB(Catalog& catalog, std::string_view type, std::string_view id) {
+  if (catalog.hasBeenOrWillBeClosed()) return LkReactive::constantB();
   return AnyBehavior(catalog.docStore().docValueB(type, id))
       ->skipErrorsB()
       ->mapB([](const Table& document) { return Document::isDeleted(document); });
@@ -58,20 +62,36 @@ AnyBehavior OpenItem::untilDeletedB(const Value& present, const Value& afterward
 
 Outcome OpenItem::deletion() const { return Outcome::error(kDeleted, deletedMessage_); }
 
+std::optional<Outcome> OpenItem::refusalNow() const {
+  if (catalog_->hasBeenOrWillBeClosed()) return Outcome::error(kClosed, closedText());
+  if (isDeleted_->valueNow() == true) return deletion();
+  return {};
+}
+
 AnyPromise OpenItem::checkedP(const Outcome& outcome, Replaced replaced) const {
-  // A catalog that has closed meanwhile, such as after signing out, can't be asked.
-  if (catalog_->hasBeenOrWillBeClosed() || (outcome.isData() && replaced == Replaced::failures))
+  if (outcome.isData() && replaced == Replaced::failures)
     return LkPromises::resolvedPromiseP(outcome);
-  return unlessDeletedP(catalog_, type_, id_, outcome, deletion());
+  if (!catalog_->hasBeenOrWillBeClosed())
+    return unlessDeletedP(catalog_, type_, id_, outcome, deletion());
+  if (outcome.isData()) return LkPromises::resolvedPromiseP(outcome);
+  // If somebody else has signed in meanwhile, the failure doesn't concern them.
+  const auto user = ZuAccountService::getCurrentUserId();
+  if (user && *user != catalog_->zuUserId()) return LkPromises::canceledPromiseP();
+  return LkPromises::resolvedPromiseP(*refusalNow());
 }
 
 bool OpenItem::isDeletion(const Outcome& outcome) {
   return outcome.isError() && outcome.message() == kDeleted;
 }
+bool OpenItem::isClosing(const Outcome& outcome) {
+  return outcome.isError() && outcome.message() == kClosed;
+}
 
 PendingError OpenItem::errorFor(const Outcome& outcome, const PendingError& otherwise) {
-  if (!isDeletion(outcome)) return otherwise;
-  return {.title = fromZString("$$$/Deleted/Title=Deleted"), .message = outcome[1].toText()};
+  if (isDeletion(outcome))
+    return {.title = fromZString("$$$/Deleted/Title=Deleted"), .message = outcome[1].toText()};
+  if (isClosing(outcome)) return {.title = otherwise.title, .message = outcome[1].toText()};
+  return otherwise;
 }
 
 }  // namespace talvo

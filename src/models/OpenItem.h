@@ -1,7 +1,8 @@
 #pragma once
 
 // A photo or an album that a screen has open. Any device can delete it meanwhile. Then the screen
-// says so, and every further change is refused with the same message:
+// says so, and every further change is refused with the same message. Changes are also refused once
+// the library has closed, such as after signing out:
 //
 //   const OpenItem photo = OpenItem::photo(catalog, assetId);
 //   auto model = make<HxModel>(LkReactive::tableB(
@@ -37,7 +38,9 @@ class OpenItem {
   // For the model's events. The message of `errorFor` tells the user what has failed.
 
   /// Calls `change`, which returns a promise, and returns the outcome of that promise. Fails if the
-  /// item was deleted before the change or during it, since the change is then lost.
+  /// item was deleted before the change or during it, since the change is then lost. Fails without
+  /// calling `change` if the library has closed. A change that fails after another user has signed
+  /// in is canceled instead, so that this user doesn't hear of it.
   template <class F>
   auto changeP(F change) const {
     return runP(std::move(change), Replaced::all);
@@ -51,8 +54,10 @@ class OpenItem {
   }
   /// Returns whether `changeP` or `useP` has failed because the item was deleted.
   static bool isDeletion(const Outcome& outcome);
-  /// Returns the error to show for a failure of `changeP` or `useP`: that the item was deleted, or
-  /// `otherwise` if that isn't the reason.
+  /// Returns whether `changeP` or `useP` has failed because the library has closed.
+  static bool isClosing(const Outcome& outcome);
+  /// Returns the error to show for a failure of `changeP` or `useP`: that the item was deleted,
+  /// that the library has closed, or `otherwise` if neither is the reason.
   static PendingError errorFor(const Outcome& outcome, const PendingError& otherwise);
 
  private:
@@ -64,7 +69,7 @@ class OpenItem {
   template <class F>
   auto runP(F work, Replaced replaced) const {
     using P = decltype(typed(work()));
-    if (isDeleted_->valueNow() == true) return P(LkPromises::resolvedPromiseP(deletion()));
+    if (const auto refusal = refusalNow()) return P(LkPromises::resolvedPromiseP(*refusal));
     return P(work()->mapP([self = *this, replaced](const Outcome& outcome) {
       return self.checkedP(outcome, replaced);
     }));
@@ -73,6 +78,8 @@ class OpenItem {
   static Promise<T...> typed(const Promise<T...>& promise);
 
   Outcome deletion() const;
+  /// Returns why the item can't be changed, as far as this is known without reading its document.
+  std::optional<Outcome> refusalNow() const;
   AnyPromise checkedP(const Outcome& outcome, Replaced replaced) const;
 
   Ref<Catalog> catalog_;

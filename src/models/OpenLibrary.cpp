@@ -150,15 +150,18 @@ OpenLibrary openLibrary(const std::string& libraryId) {
 void failOnceClosed(HxModel& model, const Ref<Catalog>& catalog) {
   for (auto& [name, maker] : model.models)
     maker = ModelMaker(maker.usage, [catalog, open = maker](Args arguments) {
-      if (catalog->hasBeenOrWillBeClosed()) {
-        ZuAccountService::neededUser();  // raises an Error if the user has signed out
-        throw Error(HxZString::fromZString(
-            "$$$/Library/Closed=This library has been closed. Please open it again."));
-      }
+      if (catalog->hasBeenOrWillBeClosed()) throw Error(closedText());
       ModelSource source = open(arguments);
       if (source.model) failOnceClosed(*source.model, catalog);
       return source;
     });
+}
+
+std::string closedText() {
+  return HxZString::fromZString(
+      ZuAccountService::getCurrentUserId()
+          ? "$$$/Library/Closed=This library has been closed. Please open it again."
+          : ZuAccountService::kSignedOut);
 }
 
 }  // namespace talvo

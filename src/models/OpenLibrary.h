@@ -23,9 +23,11 @@ struct OpenLibrary {
 OpenLibrary openLibrary(const std::string& libraryId);
 
 /// Makes all sub-models of a library's model, and theirs in turn, fail to open once the library has
-/// closed. The error tells the user what to do. Signing out closes the library even while its model
-/// is open. Sub-models that are added to `model` later aren't included.
+/// closed. The error is `closedText`. Signing out closes the library even while its model is open.
+/// Sub-models that are added to `model` later aren't included.
 void failOnceClosed(HxModel& model, const Ref<Catalog>& catalog);
+/// Returns the text that tells the user of a closed library what to do.
+std::string closedText();
 
 /// The reason why the user can't use the library, as in the field `cantAccessReason` of the model's
 /// value.

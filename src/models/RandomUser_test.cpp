@@ -1,14 +1,16 @@
 // A user who opens random screens, sends them random events, and closes them. Meanwhile the
-// network, the disk and the whole device fail, and a friend signs in in between. Whatever happens,
-// nothing crashes, no event raises an error that only a programmer understands, and no object
-// leaks. Nobody comments or likes in the other's name. After a restart, each photo and caption that
-// the app has accepted is still there, on this device and on another one.
+// network, the disk and the whole device fail, a friend signs in in between, and another device
+// deletes photos. Whatever happens, nothing crashes, no event raises an error that only a programmer
+// understands, and no object leaks. Nobody comments or likes in the other's name. No screen says of
+// a photo that it was deleted while it is there. After a restart, each photo and caption that the
+// app has accepted is still there, on this device and on another one.
 //
 // To print the steps of a seed that fails: TEST_SEEDS=7 build/dev/models_test
 // --gtest_filter='RandomUser*'
 
 #include <set>
 
+#include "catalog/ZuCatDeletion.h"
 #include "core/LkTableUtils.h"
 #include "images/Jpeg.h"
 #include "models/AppFixture.h"
@@ -168,7 +170,10 @@ struct RandomUser : AppFixture {
     // The host's screens don't offer these actions in such a state.
     for (const char* reason : {"wasn't opened from an album", "prepared for multiple saves"})
       if (error.message().find(reason) != std::string::npos) return;
-    if (isHostile || isLeaving) return;
+    const std::string& text = error.message();
+    if (isHostile || (isLeaving && (text.starts_with("You have signed out") ||
+                                    text.starts_with("This library has been closed"))))
+      return;
     ADD_FAILURE() << "seed " << seed << ": " << what << ": " << error.message();
   }
   void noteDeletions(const std::string& what, const Values& values) {
@@ -216,7 +221,10 @@ struct RandomUser : AppFixture {
     try {
       Promise<void> work = event(values);
       if (!work) return;
-      work->observeP([this, caption, number](const Outcome& outcome) {
+      const std::string photo = name == "resolveConflict" ? values[0].toText() : screen.photo;
+      work->observeP([this, caption, number, photo](const Outcome& outcome) {
+            if (outcome.toText().find("This photo was deleted") != std::string::npos)
+              EXPECT_TRUE(deleted.contains(photo)) << number << ": " << photo << " is still there";
             if (!outcome.isData())
               told += "  act " + std::to_string(number) +
                       " fails: " + outcome.toText().substr(0, 200) + "\n";
@@ -289,7 +297,9 @@ struct RandomUser : AppFixture {
       cloud.faults().add(fault);
     } else if (kind < 14) {
       changeUser();
-    } else if (kind < 17) {
+    } else if (kind < 15) {
+      if (photos.size() > 3) deleteElsewhere(pick(photos).toText());
+    } else if (kind < 18) {
       tell("another photo");
       if (process.disk().faults.room == sim::Disk::kEndless) takeIn(100 + acts);
     } else {
@@ -300,6 +310,11 @@ struct RandomUser : AppFixture {
       phone.device.in([&] { act(); });
     }
     world.runFor(std::array{0.0, 0.01, 0.3, 5.0}[pick(4)]);
+  }
+  void deleteElsewhere(const std::string& photo) {
+    tell("the laptop deletes " + photo);
+    deleted.insert(photo);
+    laptop.device.in([&] { ZuCatDeletion::deletePhotoP(*laptop.device.catalog, photo); });
   }
   void takeIn(int width) { captions[phone.import(width)].values = {{0, ""}}; }
   void restart() {

@@ -69,12 +69,10 @@ Promise<Table> addAssetsP(const Ref<Catalog>& catalog, std::string_view albumId,
 }
 
 void addPhotoOperations(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
-  model.onEvent(
-      "addToAlbum(albumId, assetIds)", "adds photos to an album",
-      [=](std::string_view albumId, const Table& ids) {
-        return addAssetsP(catalog, albumId, ids)
-            ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
-      });
+  model.onEvent("addToAlbum(albumId, assetIds)", "adds photos to an album",
+                [=](std::string_view albumId, const Table& ids) {
+                  return TalAlbumsModel::addToAlbumP(catalog, albumId, ids, generation);
+                });
   model.onOpen("albumDetailViewAddToAlbum(albumId, assetIds)",
                "adds photos to an album, and returns \"Success\" or \"Error\"",
                [catalog](std::string albumId, Table ids) {
@@ -300,6 +298,12 @@ AnyBehavior TalAlbumsModel::linkMessageB(const Ref<Catalog>& catalog, const std:
        {&Link::connection, catalog->zuHostIsReachableB()->relayB()}});
 }
 
+Promise<Table> TalAlbumsModel::addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId,
+                                           const Table& assetIds, Generation generation) {
+  return addAssetsP(catalog, albumId, assetIds)
+      ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
+}
+
 AnyBehavior TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {
   return ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
     Table names;
@@ -323,7 +327,8 @@ void TalAlbumsModel::addAlbumOperations(ModelMembers& model, const Ref<Catalog>&
                [catalog](std::string albumId) { return cellModel(catalog, albumId); });
   model.onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
                 [=](std::string_view albumId) {
-                  return ZuCatAlbums::deleteAlbumP(*catalog, albumId)
+                  return OpenItem::album(catalog, albumId)
+                      .useP([&] { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); })
                       ->observeP(postOnError(generation, PhotoChanges::saveError(), ""));
                 });
 }
@@ -366,8 +371,10 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
     return Promise<void>(
         album.changeP([&] { return ZuCatAlbums::renameAlbumP(*catalog, albumId, name); })
             ->observeP([=](const Outcome& outcome) {
-              // Screens also send the unchanged name when they close after deleting the album.
-              if (OpenItem::isDeletion(outcome) && name == *lastName) return;
+              // Screens also send the unchanged name when they close because the album was deleted
+              // or the user has signed out.
+              const bool isOver = OpenItem::isDeletion(outcome) || OpenItem::isClosing(outcome);
+              if (isOver && name == *lastName) return;
               AlbumErrors::reportIfError_rename(name, generation)(outcome);
             }));
   });

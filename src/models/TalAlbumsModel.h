@@ -25,6 +25,10 @@ Ref<HxModel> makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog, const std:
 /// Adds the events and sub-models of the list of albums to another model.
 void addAlbumOperations(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation);
 
+/// Adds photos to an album, and tells the user if that fails.
+Promise<Table> addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId,
+                           const Table& assetIds, Generation generation = Generation::classic);
+
 /// Tells the user that the album's web link waits for a network connection. Absent if the album has
 /// a link, isn't shared, or if there is a connection.
 AnyBehavior linkMessageB(const Ref<Catalog>& catalog, const std::string& albumId);

@@ -149,7 +149,7 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
                        ->observeP(PhotoChanges::postOnError(commentError()));
                  });
   model->onEvent("deleteComment(commentId)", "deletes a comment", [=](std::string_view commentId) {
-    return ZuCatComments::deleteCommentP(*catalog, commentId)
+    return photo.useP([&] { return ZuCatComments::deleteCommentP(*catalog, commentId); })
         ->observeP(PhotoChanges::postOnError(commentError()));
   });
   PhotoChanges::addToggleFavoriteEvent(*model, photo);

@@ -266,13 +266,10 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Ref<Catalog>& catalo
        count == 1
            ? fromZString("$$$/Library/Actions/AddToAlbum/AddPickerLabelSingular=^1 Photo", count)
            : fromZString("$$$/Library/Actions/AddToAlbum/AddPickerLabel=^1 Photos", count)}}));
-  model->onEvent(
-      "addToAlbum(albumId)", "adds the photos to the album", [=](std::string_view albumId) {
-        return OpenItem::album(catalog, albumId)
-            .changeP([&] { return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds); })
-            ->observeP(AlbumErrors::postOnError(AlbumErrors::Generation::classic,
-                                                AlbumErrors::addError(), ""));
-      });
+  model->onEvent("addToAlbum(albumId)", "adds the photos to the album",
+                 [=](std::string_view albumId) {
+                   return TalAlbumsModel::addToAlbumP(catalog, albumId, assetIds);
+                 });
   return model;
 }
 

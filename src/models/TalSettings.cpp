@@ -144,13 +144,12 @@ Table deviceSection() {
 }
 
 Promise<void> selectCatalogP(const std::optional<std::string>& catalogId) {
-  auto userId = ZuAccountService::getCurrentUserId();
-  if (!userId) throw Error("Nobody is signed in");
+  const std::string userId = ZuAccountService::neededUser()->id();
   // Cancels the old import first, because the new choice starts another one.
   auto canceled = TalZuImportService::importWorker()
                       .requestP(ImportMessages::cancelAllAutoImportRequests({}))
                       ->runUntilDoneP();
-  TalAutoImport::setAutoImportCatalogForUser(*userId, catalogId);
+  TalAutoImport::setAutoImportCatalogForUser(userId, catalogId);
   return canceled;
 }
 void addSelectCatalogEvent(HxModel& model) {

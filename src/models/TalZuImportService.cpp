@@ -1,9 +1,8 @@
 #include "models/TalZuImportService.h"
 
 #include "bridge/PendingErrors.h"
-#include "catalog/ZuCatAlbums.h"
 #include "import/ImportMessages.h"
-#include "models/AlbumErrors.h"
+#include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
 #include "runtime/HxZString.h"
 #include "util/LkPrefs.h"
@@ -134,8 +133,7 @@ Ref<HxModel> TalZuImportService::makeImportModel(const Ref<Catalog>& catalog) {
                  });
   model->onEvent("addToAlbum(albumId, assetIds)", "adds photos to an album",
                  [catalog](std::string_view albumId, const Table& ids) {
-                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
-                       ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
+                   return TalAlbumsModel::addToAlbumP(catalog, albumId, ids);
                  });
   model->onEvent("memoryWarning", "frees memory by emptying the caches", [] {
     // Caches keep objects for two generations after their last use.

@@ -14,8 +14,26 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
+/// A change that a user makes on a screen.
+struct Change {
+  AppFixture::Screen screen;
+  const char* event;
+  Values values = {};
+};
+
 struct WholeAppTest : AppFixture {
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
+
+  /// Makes the changes on the laptop. Each time the user has to be told the reason for the refusal.
+  void expectRefused(const std::vector<Change>& changes, const std::string& reason) {
+    for (const Change& change : changes) {
+      change.screen.send(change.event, change.values);
+      EXPECT_THAT(laptop.errors.text(),
+                  HasSubstr("id = " + std::to_string(++told) + ", message = " + reason))
+          << change.event;
+    }
+  }
+  int told = 0;
 };
 
 TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
@@ -73,10 +91,50 @@ TEST_F(WholeAppTest, SaysThatTheUserHasToSignInAgain) {
 }
 
 TEST_F(WholeAppTest, SaysThatChangesAreLostOnceTheUserHasSignedOut) {
-  auto loupe = phone.library.open("loupe", {phone.import(160)});
-  phone.device.in([] { ZuAccountService::setCurrentUser({}); });
-  loupe.send("setCaption", {"Fjord"});
-  phone.errors.shows("you have signed out");
+  const std::string photo = laptop.import(160);
+  const Table photos = Table::list({photo});
+  auto albums = laptop.library.open("albumsViewModel");
+  albums.open("createAlbum", {"Norway"}).shows("AlbumId");
+  const std::string album = laptop.device.column("SELECT id FROM albums")[0];
+  auto settings = albums.open("albumSharingViewModel", {album});
+  auto loupe = laptop.library.open("loupe", {photo});
+  auto comments = loupe.open("comments"), editor = loupe.open("develop");
+  auto adding = laptop.library.open("photoAddToExistingAlbum", {photos});
+  auto event = laptop.library.open("removeEventName");
+  settings.shows("initialValue = Norway");
+  laptop.device.in([] { ZuAccountService::setCurrentUser({}); });
+  settings.send("commit", {"Norway"});
+  EXPECT_THAT(laptop.errors.text(), HasSubstr("errorQueue = {}")) << "the name is the same";
+  const std::vector<Change> changes{
+      {loupe, "setCaption", {"Fjord"}},     {comments, "addComment", {"Nice"}},
+      {comments, "deleteComment", {photo}}, {editor, "apply", {edited({400, 800})}},
+      {settings, "commit", {"Norge"}},      {settings, "setSharingEnabled", {true}},
+      {adding, "addToAlbum", {album}},      {albums, "deleteAlbum", {album}}};
+  expectRefused(changes, "You have signed out. Please sign in and try again.");
+  expectRefused({{event, "removeEventName", {photos}}}, "There was an error");
+  laptop.device.in([&] { ZuAccountService::setCurrentUser(ann.id); });
+  expectRefused(changes, "This library has been closed. Please open it again.");
+}
+
+TEST_F(WholeAppTest, TellsNobodyWhatHasFailedForTheUserBefore) {
+  const cloud::User eve = cloud.signUp("eve@example.com");
+  const std::string photo = laptop.import(160);
+  for (int steps = 0; steps < 200; steps += 1 + steps / 2) {
+    laptop.startAnew();
+    laptop.library.open("loupe", {photo});
+    laptop.device.in([&] {
+      const Ref<HxModel> loupe = laptop.models().back();
+      for (const char* name : {"shareUrl", "duplicateAsset", "unshare"})
+        loupe->models.find(name)->second({}).promise->runUntilDone();
+      loupe->events.find("toggleFavorite")->second({})->runUntilDone();
+    });
+    for (int i = 0; i < steps; i++) world.step();
+    laptop.device.handTo(eve);
+    settle(5);
+    EXPECT_THAT(laptop.errors.text(), HasSubstr("errorQueue = {}")) << steps;
+    laptop.device.handTo(ann);
+    settle(5);
+  }
 }
 
 TEST_F(WholeAppTest, GetsPhotosReadyToShare) {
@@ -206,24 +264,7 @@ TEST_F(WholeAppTest, IsDoneWithAPhotoThatWasDeletedBeforeItsEdit) {
   EXPECT_THAT(bar.text(), HasSubstr("Up-to-date"));
 }
 
-/// A change that a user makes on a screen.
-struct Change {
-  AppFixture::Screen screen;
-  const char* event;
-  Values values = {};
-};
-
 struct DeletedElsewhereTest : WholeAppTest {
-  /// Makes the changes. Each time the user has to be told that the photo or album was deleted.
-  void expectRefused(const std::vector<Change>& changes, const std::string& reason) {
-    for (const Change& change : changes) {
-      change.screen.send(change.event, change.values);
-      EXPECT_THAT(laptop.errors.text(),
-                  HasSubstr("id = " + std::to_string(++told) + ", message = " + reason))
-          << change.event;
-    }
-  }
-  int told = 0;
   const std::string photo = phone.import(160);
 };
 
@@ -291,6 +332,7 @@ TEST_F(DeletedElsewhereTest, TheAlbumOnTheScreenTakesNoMoreChanges) {
                  {settings, "setSharingEnabled", {true}},
                  {settings, "setAllowDownloads", {true}},
                  {detail, "addToAlbum", {album, photos}},
+                 {laptop.library.open("importModel"), "addToAlbum", {album, photos}},
                  {detail, "removeFromAlbum", {photos}}},
                 "This album was deleted");
   albums.open("renameAlbum", {album, "Norge"}).shows("Error = This album was deleted");

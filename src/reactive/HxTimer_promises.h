@@ -8,8 +8,8 @@
 namespace talvo::HxTimer {
 
 /// Returns a promise that resolves with `true` after the delay, or is canceled if the thread ends
-/// first. Calls whose delays end in the same tick return the same promise. Raises an Error if the
-/// delay is negative.
+/// first. The delay begins with this call, even if nobody requests the outcome yet. Calls whose
+/// delays end in the same tick return the same promise. Raises an Error if the delay is negative.
 Promise<bool> afterDelayP(double seconds);
 
 }  // namespace talvo::HxTimer

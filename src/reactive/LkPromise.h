@@ -64,7 +64,7 @@ class LkPromise : public PromiseTarget {
   /// Makes `target` take its outcome from this promise.
   void addTarget(PromiseTarget& target);
   /// Implements `usingDoP`. Calls `release` with this promise's outcome after `processed` has
-  /// resolved.
+  /// resolved. Returns a promise that gets the outcome of `processed` when `release` has finished.
   Ref<LkPromise> releaseAfter(const Ref<LkPromise>& processed,
                               std::function<Resolution(const Outcome&)> release);
   /// Returns an action without a callback. Owning it is a way to request the outcome.

@@ -43,11 +43,11 @@ class LkPromiseAction : public PromiseTarget {
   // An action is kept by one owner, slot or pool. `attachTo` and `runUntilDone` raise an Error if
   // it already has one. So does `attachTo` if `owner` has closed before the promise has resolved.
 
-  /// Makes `owner` keep this action until it has run. If `owner` closes before the promise
-  /// resolves, the callback doesn't run.
+  /// Makes `owner` keep this action until it has run. If `owner` closes or is destroyed before the
+  /// promise resolves, the callback doesn't run.
   Ref<LkPromiseAction> attachTo(Closeable* owner);
-  /// Makes the slot keep this action. If an owner is given, and closes before the promise resolves,
-  /// the callback doesn't run.
+  /// Makes the slot keep this action. If an owner is given, and closes or is destroyed before the
+  /// promise resolves, the callback doesn't run.
   Ref<LkPromiseAction> attachTo(Closeable* owner, ActionSlot& slot);
   Ref<LkPromiseAction> attachTo(ActionSlot& slot) { return attachTo(nullptr, slot); }
   /// Makes a pool keep this action until it has run. Without `pool`, the thread's own pool is used.

@@ -54,7 +54,8 @@ namespace talvo {
 namespace LkPromises {
 
 constexpr double kMinimumPriority = -1000000;
-/// Keeps a chain of promises alive without starting any work for it.
+/// An action with this priority keeps a chain of promises alive, and lets their callbacks run, but
+/// doesn't start any resolver.
 constexpr double kVeryLowPriority = kMinimumPriority + 1;
 constexpr double kDefaultPriority = 1;
 /// Resolvers only work for promises with at least this priority.
@@ -80,13 +81,15 @@ struct ResolverLink {
   /// Otherwise only the resolver's `stopResolution` is called.
   bool closeTarget;
 };
-/// Creates a promise that `resolver` settles. Raises an Error if `resolver` already has a promise.
+/// Creates a promise that `resolver` settles. Raises an Error if a promise has been created for
+/// `resolver` before.
 [[nodiscard]] AnyPromise promiseForResolverP(Ref<PromiseResolver> resolver, ResolverLink link);
 
 /// Calls `fn` for each element of a list, or of the list that a promise brings. If `fn` returns
 /// promises, at most `limit` of them are pending at any time. Resolves with `true` when all have
-/// succeeded, or with the first outcome that isn't data. If the list has a field "n", that is its
-/// length, and absent elements are included. Otherwise the list ends at its first absent element.
+/// succeeded. Stops at the first outcome that isn't data, and resolves with that. If the list has a
+/// field "n", that is its length, and absent elements are included. Otherwise the list ends at its
+/// first absent element.
 template <Callback F>
 Promise<bool> allP(F fn, Value list, double limit = 1);
 /// Calls `fn` for each element of a list, as `allP` does, and resolves with a list of the results.

@@ -164,7 +164,7 @@ class Node : public GraphNode {
   /// Keeps this node alive until it ends, and then closes it. The caller needn't keep the node.
   void runUntilDone();
 
-  // Changing a stream.
+  // Changing a stream. Errors are passed on, unless the description says otherwise.
 
   /// Returns an event that sends `value` in place of each value.
   Event constantE(Packed value = {});
@@ -191,8 +191,9 @@ class Node : public GraphNode {
   Event calmE(Delay delay, bool startsQuiet = false);
 
   /// Returns an event that switches between nodes: `function` is called with each value of this
-  /// node and returns another node, and the event sends what the latest of these nodes sends. Each
-  /// of these nodes is closed when the next one replaces it.
+  /// node and returns another node, and the event sends what the latest of these nodes sends. If
+  /// that is a behaviour, its current value is sent first. Each of these nodes is closed when the
+  /// next one replaces it.
   Event mapSwitchE(NodeFunction function);
   Event closingMapSwitchE(NodeFunction function);
 
@@ -263,8 +264,9 @@ class BehaviorNode : public Node {
   }
   AnyBehavior closingMapB(NodeFunction function);
   AnyBehavior rawMapB(StatusFunction function);
-  /// Returns a behaviour that holds the last value for which `predicate` returned true, or the last
-  /// error. It starts with `initial` if the current value doesn't qualify.
+  /// Returns a behaviour that holds the last value for which `predicate` returned neither false nor
+  /// an absent value, or the last error. It starts with `initial` if the current value doesn't
+  /// qualify.
   AnyBehavior filterB(NodeFunction predicate, Packed initial = {});
   /// Returns a behaviour that holds the last value that wasn't an error. It starts with `initial`
   /// if this is in error now.
@@ -279,7 +281,7 @@ class BehaviorNode : public Node {
   /// `mcallB`.
   AnyBehavior propertyB(std::string_view field, std::optional<Value> otherwise = std::nullopt);
   /// Returns a behaviour that holds false while the value of this one is false or absent, otherwise
-  /// true.
+  /// true, also for an unknown value. Errors are passed on.
   AnyBehavior toBooleanB();
 
   /// Returns a behaviour that follows this one, but changes less often; `calmE` describes how. It
@@ -295,7 +297,8 @@ class BehaviorNode : public Node {
   /// Returns this behaviour itself.
   AnyBehavior relayForAutoCloseB() { return AnyBehavior(this); }
 
-  /// Calls `callback` with the current value immediately, and later with each new value.
+  /// Calls `callback` with the current value immediately, and later with each new value, but not
+  /// with errors. If the first call throws, so does this function. Later exceptions are ignored.
   AnyBehavior onDataB(NodeFunction callback);
 
   /// Returns a behaviour that switches between others: `function` is called with each value,

@@ -85,14 +85,17 @@ Event promiseToEvent(const AnyPromise& promise) {
 AnyPromise behaviorToPromise(const AnyBehavior& behavior, NodeFunction test) {
   if (behavior->isErrorNow())
     return LkPromises::resolvedPromiseP(Outcome::error(behavior->errorNow()));
+  // A filter would let through the values that `test` can't take, such as an absent one.
+  auto passes = [test = std::move(test).as("behaviorToPromise")](Args values) mutable {
+    const Reaction answer = test(values);
+    return answer.kind == Reaction::Kind::value && answer.value.first().isTrue();
+  };
   Values now = behavior->valuesNow();
-  if (Reaction answer = test(now);
-      answer.kind == Reaction::Kind::value && answer.value.first().isTrue())
-    return LkPromises::resolvedPromiseP(Outcome("data", now));
+  if (passes(now)) return LkPromises::resolvedPromiseP(Outcome("data", now));
   auto first = make<FirstOccurrence>();
   AnyPromise promise =
       LkPromises::promiseForResolverP(first, {.retained = true, .closeTarget = false});
-  first->listenTo(behavior->filterE(std::move(test))->takeE(1));
+  first->listenTo(behavior->filterE(std::move(passes))->takeE(1));
   return promise;
 }
 

@@ -18,14 +18,16 @@ requires(sizeof...(T) > 0 && (!std::is_void_v<T> &&
   return Behavior<T...>(promiseToBehavior(AnyPromise(promise)));
 }
 
-/// Returns an event that sends the promise's data or error once, and then ends. If the promise has
-/// already resolved, the event sends with the next batch of deferred work, so that the caller can
-/// listen first. Requests the promise's outcome immediately.
+/// Returns an event that sends the promise's data or error once, and then ends. If the promise is
+/// canceled, the event ends without sending anything. If the promise has already resolved, all this
+/// happens with the next batch of deferred work, so that the caller can listen first. Requests the
+/// promise's outcome immediately.
 Event promiseToEvent(const AnyPromise& promise);
 
 /// Returns a promise that resolves with the first value of the behaviour, beginning with the
-/// current one, for which `test` returns true. If the behaviour gets an error before that, the
-/// promise resolves with the error. If the behaviour ends before that, the promise is canceled.
+/// current one, for which `test` returns neither false nor an absent value. Skips absent and
+/// unknown values that `test` can't take. If the behaviour gets an error before that, the promise
+/// resolves with the error. If the behaviour ends before that, the promise is canceled.
 AnyPromise behaviorToPromise(const AnyBehavior& behavior, NodeFunction test);
 template <class... T, Takes<T...> F>
 requires(sizeof...(T) > 0) Promise<T...> behaviorToPromise(const Behavior<T...>& behavior, F test) {

@@ -1,6 +1,7 @@
 #include "reactive/LkReactivePromiseBridge.h"
 
 #include "core/HxIdle.h"
+#include "core/HxUnknown.h"
 #include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
@@ -61,6 +62,7 @@ TEST_F(PromiseBridge, aPromiseBringsTheFirstValueThatPasses) {
   };
   const Case cases[] = {
       {[](auto& x) { x->set(3), x->set(20), x->set(30); }, "data, 20"},
+      {[](auto& x) { x->set(Value()), x->set(HxUnknown::value()), x->set(20); }, "data, 20"},
       {[](auto& x) { x->setError("lost"), x->set(20); }, "error, lost"},
       {[](auto& x) { x->close(); }, "canceled"},
   };

@@ -21,7 +21,9 @@ AnyPromise resolvedPromiseP(Outcome outcome);
 template <class... T>
 class PromiseMethods {
  public:
-  // Creating other promises from this one.
+  // Creating other promises from this one. If a callback returns nothing, the new promise gets the
+  // same outcome as this one. If it throws, the new promise gets an error. LkPromises.h lists what
+  // else a callback can return.
 
   /// Returns a promise with the result of calling `handler` with this promise's outcome. A cancel
   /// is passed on without a call.
@@ -53,12 +55,13 @@ class PromiseMethods {
   template <Takes<T...> F>
   AnyPromise mapDataP_new(F handler) const;
   /// Returns a promise with the same outcome. Calls `observer` before that promise resolves, also
-  /// for a cancel. What `observer` returns or throws is ignored.
+  /// for a cancel, unless `observer` needs a status. What `observer` returns or throws is ignored.
   template <TakesOutcomeOf<T...> F>
   Promise<T...> observeP(F observer) const {
     return derive<Promise<T...>>(Role::observer, detail::Mapping<F>{std::move(observer)});
   }
-  /// Returns a promise with the same outcome, and prints it to the console under this name.
+  /// Returns a promise with the same outcome. Prints this outcome to the console, after `name`,
+  /// when it is known.
   Promise<T...> debugP(std::string name) const {
     return derive<Promise<T...>>(Role::observer, detail::Printing{std::move(name)});
   }
@@ -70,8 +73,9 @@ class PromiseMethods {
     return mapP(std::move(waiter))->mapP(self());
   }
   /// Calls `process` with the data, waits until it has finished, and then calls `release` with the
-  /// same data, whether `process` succeeded or not. Resolves with the outcome of `process` after
-  /// `release` has finished. Both functions return nothing or a promise.
+  /// same data, whether `process` succeeded or not. Both functions return nothing or a promise.
+  /// After `release` has finished, the new promise gets the outcome of `process`, or `true` if
+  /// `process` returned nothing.
   template <Takes<T...> R, Takes<T...> F>
   PromisedBy<F, bool> usingDoP(R release, F process) const {
     auto processed =
@@ -97,7 +101,7 @@ class PromiseMethods {
 
   /// Calls `callback` with the outcome, immediately if the promise has already resolved. Otherwise
   /// the returned action must be given an owner, such as with `attachTo`. If it is dropped without
-  /// one, the callback is never called.
+  /// one, the callback is never called. A callback that needs a status isn't called for a cancel.
   template <TakesOutcomeOf<T...> F>
   [[nodiscard]] Ref<LkPromiseAction> whenResolvedDo(F callback) const {
     Ref<LkPromiseAction> action = make<detail::CallbackAction<F>>(std::move(callback));

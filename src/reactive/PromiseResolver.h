@@ -22,7 +22,8 @@ class PromiseResolver : public Closeable {
   /// Called when somebody requests the outcome, and again whenever the priority changes.
   virtual void startResolution(double priority) { (void)priority; }
   /// Called when nobody requests the outcome any more. By default it closes this resolver, which
-  /// cancels the promise.
+  /// cancels the promise. Without `ResolverLink::closeTarget`, it is also called after the promise
+  /// has resolved.
   virtual void stopResolution() { close(); }
 
   /// Resolves the promise, or makes it follow another promise, and then closes this resolver. If

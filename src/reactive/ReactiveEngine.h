@@ -76,7 +76,8 @@ class ReactiveEngine final : public ModuleState {
         return end(node);
     }
   }
-  /// Ends the node and tells its successors.
+  /// Ends the node and tells its successors. If the node has already sent something in this cycle,
+  /// it ends after the cycle.
   void end(Node& node);
   /// Ends the node after everything that is being sent now has been processed.
   void endLater(Node& node) { ending_.push_back(&node); }

@@ -158,16 +158,15 @@ std::optional<std::string> Accounts::findByToken(std::string_view accessToken) {
   return row ? std::optional((*row)["account"].toText()) : std::nullopt;
 }
 
-std::string Accounts::makeTicket(std::string_view account, std::string_view address) {
-  return makeToken("ticket", account, "", address, kTicketLifetime);
+std::string Accounts::makeTicket(std::string_view account, std::string_view path) {
+  return makeToken("ticket", account, "", path, kTicketLifetime);
 }
 
-std::optional<std::string> Accounts::findByTicket(std::string_view ticket,
-                                                  std::string_view address) {
+std::optional<std::string> Accounts::findByTicket(std::string_view ticket, std::string_view path) {
   auto row = storage_.database().exec(
       "SELECT account FROM tokens WHERE digest = ? AND kind = 'ticket' AND goodFor = ? AND "
       "expires > ?",
-      digestOf(ticket), address, LkDate::timeNow());
+      digestOf(ticket), path, LkDate::timeNow());
   return row ? std::optional((*row)["account"].toText()) : std::nullopt;
 }
 

@@ -44,10 +44,14 @@ class Accounts {
   /// Returns the id of the account with this address and password, if there is one.
   std::optional<std::string> findByPassword(std::string_view email, std::string_view password);
   std::optional<Account> find(std::string_view id);
+  /// Returns the account with this address. `email` has to be as `checkedEmail` returns it.
   std::optional<Account> findByEmail(std::string_view email);
 
   /// Deletes an account. Its catalogs have to be deleted before.
   void remove(std::string_view id);
+
+  // In these functions, `account` is the id of an account, and `client` that of an app
+  // (Identity.h).
 
   /// Returns a code for somebody who has just given their password. Within ten minutes, the client
   /// can redeem it for tokens, once.
@@ -60,7 +64,8 @@ class Accounts {
     std::string access;
     std::string refresh;
   };
-  /// Starts a session of a client, which is the app on one device, and returns its tokens.
+  /// Starts a session and returns its tokens. Each device on which somebody signs in has a session
+  /// of its own.
   Tokens beginSession(std::string_view account, std::string_view client);
   /// Returns a new access token, if the refresh token is valid.
   std::optional<std::string> refresh(std::string_view refreshToken, std::string_view client);
@@ -69,17 +74,19 @@ class Accounts {
   /// Returns the id of the account that an access token belongs to; std::nullopt if the token has
   /// expired or doesn't exist.
   std::optional<std::string> findByToken(std::string_view accessToken);
-  /// Returns a ticket for one address. For ten minutes, whoever has the ticket can read this
-  /// address in the user's name.
-  std::string makeTicket(std::string_view account, std::string_view address);
-  std::optional<std::string> findByTicket(std::string_view ticket, std::string_view address);
+  /// Returns a ticket for the path of one URL. For ten minutes, whoever has the ticket can read
+  /// what is there in the user's name.
+  std::string makeTicket(std::string_view account, std::string_view path);
+  /// Returns the id of the account that a ticket belongs to; std::nullopt if the ticket has
+  /// expired, doesn't exist, or is for another path.
+  std::optional<std::string> findByTicket(std::string_view ticket, std::string_view path);
 
  private:
   HttpResponse profile(const Exchange& exchange);
   HttpResponse changeSettings(const Exchange& exchange);
   HttpResponse addDevice(const Exchange& exchange);
   HttpResponse deleteDevice(const Exchange& exchange);
-  /// Creates a token. `goodFor` is the client or the address that the token is valid for. Without a
+  /// Creates a token. `goodFor` is the client or the path that the token is valid for. Without a
   /// `lifetime` (in seconds), the token never expires.
   std::string makeToken(std::string_view kind, std::string_view account, std::string_view session,
                         std::string_view goodFor, std::optional<double> lifetime);

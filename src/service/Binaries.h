@@ -24,7 +24,8 @@ class Binaries {
   /// its name in the storage.
   void putMaster(const Exchange& exchange, Document asset, const std::string& address,
                  const std::string& type, const std::string& file);
-  /// Returns the media type that a request names. Raises a Refusal for a text that can't be one.
+  /// Returns the media type in the request's header "Content-Type"; empty if there is none. Raises
+  /// a Refusal for a text that can't be one.
   static std::string mediaTypeOf(const Exchange& exchange);
 
   /// Returns the files of an asset: a table with the name of each link, such as "/rels/master", as
@@ -37,15 +38,16 @@ class Binaries {
     std::string file;
   };
   std::optional<Binary> find(const Document& asset, std::string_view address);
-  /// Stores a file at an address, and a link to it in the asset. Returns false if both were there
-  /// before.
+  /// Makes a stored file available at an address, and adds a link to it to `asset`. The caller then
+  /// has to write the asset, unless this returns false because both were there before.
   bool put(Document& asset, const std::string& relation, const std::string& address,
            const Binary& binary);
   void putAndWrite(const Exchange& exchange, Document asset, const std::string& relation,
                    const Binary& binary);
   bool linkMasterAsFilm(const Exchange& exchange, Document& asset);
 
-  /// Stores a rendition or a proxy. `name` says which one, such as "1024".
+  /// Stores a rendition or a proxy. The name of its link consists of `kind`, such as
+  /// "/rels/rendition_type/", and `name`, such as "1024".
   HttpResponse putPicture(const Exchange& exchange, const std::string& kind, std::string_view name,
                           const std::string& mediaType);
   HttpResponse copyMaster(const Exchange& exchange);

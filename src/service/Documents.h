@@ -76,8 +76,9 @@ class Documents {
     std::vector<Document> documents;
     bool isLast;
   };
-  /// Returns a page of documents of one type. If `type` is empty, returns documents of all types,
-  /// and deleted ones too.
+  /// Returns the documents of one type that changed after the time in the request's parameter
+  /// `updated_since`: as many as fit on a page, the earliest first. If `type` is empty, returns
+  /// documents of all types, and deleted ones too.
   Page page(const Exchange& exchange, std::string_view type);
 
   Storage& storage_;

@@ -54,7 +54,7 @@ class Exchange {
   /// Returns a parameter from the query of the URL; empty if there is none.
   std::string query(std::string_view name) const;
   /// Returns the ids in the parameter `asset_ids`, which are separated by semicolons. Raises a
-  /// Refusal if one isn't well-formed.
+  /// Refusal if there are none, or if one isn't well-formed.
   std::vector<std::string> assetIds() const;
   /// Returns the JSON object or array in the body; an empty table if the body is empty. Raises a
   /// Refusal for any other body. Also refuses an object so large or deep that clients couldn't read

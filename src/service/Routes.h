@@ -15,7 +15,8 @@
 
 namespace talvo::cloud {
 
-/// Who may use a route. The last three refer to the catalog in the address.
+/// Who may use a route. Each value includes those after it: members and the owner can use what is
+/// for people who are `invited`. The last three refer to the catalog in the address.
 enum class Access : uint8_t { everybody, signedIn, invited, member, owner };
 
 class Routes {

@@ -41,12 +41,13 @@ struct User {
                       HttpHeaders headers = {}) const;
 };
 
-/// A request that the service has received.
+/// A request to `Service::serve`.
 struct Served {
-  /// The request without credentials. Queries and bodies are recorded only below /v1.0/catalogs,
-  /// and no body of more than 4 KB.
+  /// The request without its "Authorization" header. Queries and bodies are recorded only below
+  /// /v1.0/catalogs, and no body of more than 4 KB.
   HttpRequest request;
-  /// The status of the response; 0 if the request was lost.
+  /// The status of the response, even if a fault has lost the response. 0 if a fault has lost the
+  /// request.
   int status;
 };
 
@@ -76,7 +77,8 @@ class Service final : public Closeable {
   ~Service() override;
   std::string_view className() const noexcept override { return "cloud::Service"; }
 
-  /// Answers a request.
+  /// Carries out a request and returns the response. Ignores the faults that a test has added, and
+  /// doesn't record the request.
   HttpResponse answer(const HttpRequest& request);
   /// Answers a request as a server does: with the faults that a test has added. Each request is
   /// recorded.
@@ -93,7 +95,7 @@ class Service final : public Closeable {
               std::string_view firstName = "Ann", std::string_view lastName = "Example");
   Faults& faults() noexcept { return faults_; }
 
-  /// The latest requests that have arrived, the oldest first.
+  /// The latest requests to `serve`, the oldest first.
   std::deque<Served>& served() noexcept { return served_; }
 
   /// Returns the contents of a catalog, by the ids of the documents:
@@ -104,8 +106,8 @@ class Service final : public Closeable {
   /// There are no times, links or deleted documents, so that the contents can be compared with a
   /// device's.
   Table contentsOf(std::string_view catalog);
-  /// Changes fields in a link of an asset, such as "/rels/master", and reports this to all devices.
-  /// `{invalid = true}` makes a device send the file again.
+  /// Changes fields in a link of an asset, such as "/rels/master". Devices receive the change in
+  /// their next sync. `{invalid = true}` makes a device send the file again.
   void changeLink(std::string_view catalog, std::string_view asset, std::string_view relation,
                   const Table& fields);
 

@@ -40,16 +40,16 @@ class SimulatedService {
               std::string_view firstName = "Ann", std::string_view lastName = "Example");
   HttpResponse answer(const HttpRequest& request);
   Table contentsOf(std::string_view catalog);
-  /// Changes fields in a link of an asset, such as "/rels/master", and reports this to all devices.
-  /// `{invalid = true}` makes a device send the file again.
+  /// Changes fields in a link of an asset, such as "/rels/master". Devices receive the change in
+  /// their next sync. `{invalid = true}` makes a device send the file again.
   void changeLink(std::string_view catalog, std::string_view asset, std::string_view relation,
                   const Table& fields);
   // Faults and recorded requests survive a kill.
   Faults& faults() noexcept;
   std::deque<Served>& served() noexcept;
 
-  /// Kills the service in the middle of whatever it does. No request is answered until it starts
-  /// again.
+  /// Kills the service in the middle of whatever it does. No request is answered until `start` is
+  /// called.
   void kill();
   void start();
   sim::SimulatedProcess& process() noexcept { return *process_; }

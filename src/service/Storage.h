@@ -65,8 +65,8 @@ class Storage {
   /// restarted since the first.
   std::string join(const std::string& upload, const std::vector<Part>& parts);
 
-  /// Deletes all files of an asset, and those of its unfinished uploads. Without an asset, deletes
-  /// those of the whole catalog.
+  /// Deletes all revisions of an asset, its files, and its unfinished uploads. Without an asset,
+  /// deletes those of the whole catalog. Files that copies of the asset also use are kept.
   void deleteBinaries(std::string_view catalog, std::optional<std::string_view> asset = {});
   /// Makes sure that a file is deleted after the transaction, unless the database still refers to
   /// it then.

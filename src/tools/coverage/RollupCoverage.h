@@ -52,7 +52,7 @@ class Progress {
   virtual ~Progress() = default;
   virtual void setCaption(std::string_view) {}
   virtual void setPortionComplete(size_t /*done*/, size_t /*total*/) {}
-  /// Called before each file. May take this long, so that the progress can be drawn.
+  /// Called before each file. Can wait for this time, so that the progress can be drawn.
   virtual void pause(double /*seconds*/) {}
   /// Returns true to stop after the current file.
   virtual bool isCanceled() { return false; }

@@ -116,9 +116,9 @@ void NyDebugBottleneck::begin(const std::optional<std::string>& url) {
   (void)installBreakpoints(list.tableOrEmpty());
 }
 
-std::string NyDebugBottleneck::urlOf(const Value& port, const Value& service) {
+std::string NyDebugBottleneck::urlOf(const Value& port, const Value& path) {
   return formatText("http://127.0.0.1:%d/%s/", port.isAbsent() ? 19570 : port,
-                    service.isAbsent() ? "remote_debugger" : service);
+                    path.isAbsent() ? "remote_debugger" : path);
 }
 
 Breakpoint NyDebugBottleneck::breakpointOf(const Table& record) {

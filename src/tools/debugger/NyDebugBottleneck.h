@@ -44,8 +44,8 @@ class NyDebugBottleneck {
   /// Whether threads halt where code asks for it (core/HostDebugger.h).
   std::atomic<bool> breakOnHalt = true;
 
-  /// Adds a thread, and returns the breakpoints that are set. While the app starts, this waits a
-  /// few seconds until the first breakpoints are known.
+  /// Adds a thread, and returns the breakpoints that are set. While the app starts, this waits
+  /// up to five seconds for the first breakpoints.
   std::vector<Breakpoint> addThread(std::shared_ptr<DebuggedThread> thread);
   void removeThread(const DebuggedThread& thread);
   /// Called when a thread has halted. Opens the attached debugger, if there is one. The debugger
@@ -75,7 +75,7 @@ class NyDebugBottleneck {
 
   /// Returns the URL of a debugger on this machine. Without arguments, it has the usual port and
   /// path.
-  static std::string urlOf(const Value& port = {}, const Value& service = {});
+  static std::string urlOf(const Value& port = {}, const Value& path = {});
 
  private:
   using Threads = std::vector<std::shared_ptr<DebuggedThread>>;

@@ -17,13 +17,13 @@ class NyDebugInspector {
   Table lookAt(const std::vector<lua_State*>& coroutines);
   void release() { call("release", {}); }
 
-  /// Returns the answer to a command.
+  /// Returns the answer to a command:
   ///
   ///   "stack"        the variables of the frame with the index `which`; absent if there is none
   ///   "objectInfo"   the contents of the object with the id `which`; absent if there is none
-  ///   "runLua"       the results of `code` in this frame as text, or its error message; if there
-  ///   is
-  ///                  no such frame, as for 0, the code runs among the globals
+  ///   "runLua"       the results of `code` in this frame as text, or its error message
+  ///
+  /// If there is no such frame, as for 0, "runLua" runs the code among the globals.
   Value answer(const char* command, const Value& which, const Value& code = {}) {
     return call(command, {which, code})[0];
   }
@@ -34,7 +34,8 @@ class NyDebugInspector {
   int countFunctions(std::string_view chunkName, double lineNumber) {
     return static_cast<int>(call("countFunctions", {chunkName, lineNumber})[0].number());
   }
-  /// Returns a function that runs code typed by a developer, and returns what it printed.
+  /// Returns a function that runs code typed by a developer. The function returns what the code
+  /// printed and the value of an expression, or else the error's message.
   Function interactive() { return call("getInteractive", {})[0].function(); }
 
  private:

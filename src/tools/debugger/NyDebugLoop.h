@@ -22,8 +22,8 @@ class NyDebugLoop;
 struct Breakpoint {
   std::string chunkName;  ///< such as "Foo.lua"
   double lineNumber = 0;  ///< from a request, so it may be any number
-  /// A condition, which can use the variables there. The script only halts if the result is true,
-  /// or if the condition fails.
+  /// Code that returns a condition, such as "return x > 3". It can use the variables there. The
+  /// script only halts if the result is true, or if the code fails.
   std::optional<std::string> code = {};
 
   bool isAt(const Breakpoint& other) const {
@@ -88,12 +88,14 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
     resume();
     step_ = step;
   }
-  /// Returns the answer to a command about the halted thread, such as "stack".
+  /// Carries out a command about the halted thread, such as "stack". Returns values with the name
+  /// "data" and the result, or with the name "error" and the message.
   PlainValues inspect(const std::string& command, const PlainValues& parameters);
   void setBreakpoints(std::vector<Breakpoint> breakpoints);
   /// Sets or removes a breakpoint, and returns how many functions have code on its line.
   int setClearBreakpoint(bool isSet, const Breakpoint& breakpoint);
-  /// Runs code that a developer has typed. When it has finished, `answer` gets what it printed.
+  /// Runs code that a developer has typed. When it has finished, `answer` gets what it printed and
+  /// the value of an expression, or else the error's message.
   void runCode(const std::string& code, std::shared_ptr<std::promise<std::string>> answer);
 
   void releaseObjects() override { frames_ = {}; }

@@ -88,9 +88,9 @@ struct FunctionDescription {
   int lineAt(int position) const {
     return position > 0 && position <= int(lines.size()) ? lines[position - 1] : lineDefined;
   }
-  /// Returns the line on which a local is declared. If it has no value, no instruction belongs to
-  /// it, and this is the line of the next instruction. If it is a function, this is the function's
-  /// first line.
+  /// Returns the line on which a local is declared. For a function, this is the function's first
+  /// line. For a local without a value, it can be a line nearby, since Lua may have no instruction
+  /// for it.
   int lineOf(const Local& local) const;
   /// Returns whether a hidden local `arg` follows the parameters. Lua adds it to all functions that
   /// take `...`, but not to the script itself.
@@ -110,7 +110,7 @@ namespace CompiledScript {
 /// Compiles a script, and describes its main function. Raises an Error with the compiler's message
 /// if the script can't be compiled.
 FunctionDescription describe(const Script& script);
-/// Describes a function of a running script.
+/// Describes a function of a script. Raises an Error for any other function.
 FunctionDescription describe(const Function& function);
 
 /// Returns whether a file or chunk of this name has code: Lua or C++.

@@ -18,6 +18,9 @@
 // "local", "parameter", "loop-local"   a variable that is never read (UnusedLocals.h)
 // "shadow"        a local that hides another (ShadowLocals.h)
 //
+// If a text can't be compiled, findSeriousWarningsInLuaSource and findUndeclaredGlobalsInLuaSource
+// return {[message] = true} to scripts. The other functions raise an error.
+//
 // getFunctionDescription(f) returns the compiled form of a function, and crackInstructions(code)
 // decodes its instructions (CompiledScript.h).
 

@@ -8,7 +8,7 @@
 namespace talvo {
 
 /// Adds a warning of the kind "notequals" for each `not a == 1` in a function and the functions in
-/// it.
+/// it. Here 1 stands for any number or text, or nil. Other comparisons aren't reported.
 void findNotEqualsBugs(const FunctionDescription& function, ScriptWarnings& warnings);
 
 }  // namespace talvo

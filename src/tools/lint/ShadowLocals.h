@@ -7,8 +7,8 @@
 
 namespace talvo {
 
-/// Adds a warning of the kind "shadow" for each local that hides another, in a function and the
-/// functions in it.
+/// Adds a warning of the kind "shadow" for each local that hides another local of the same
+/// function. Also examines the functions in this function.
 void findShadowLocals(const FunctionDescription& function, ScriptWarnings& warnings);
 
 }  // namespace talvo

@@ -15,7 +15,8 @@ struct VisibleNames {
     const char* kind;  ///< "upvalue", "param" or "local"
   };
   std::vector<Name> names;          ///< those of the innermost function first
-  std::set<std::string> constants;  ///< names of globals and fields anywhere in the script
+  /// The names of globals and fields anywhere in the script, and other texts that could be names.
+  std::set<std::string> constants;
 
   /// Returns the names that can be used on this line. Lines count from 1; a lower number raises an
   /// Error.

@@ -49,7 +49,7 @@ class LineEditor {
   /// Returns the next finished text, or std::nullopt if there is none. Keys that were typed after
   /// it belong to the text that follows.
   std::optional<std::string> takeText();
-  /// Returns whether Ctrl-D was pressed in an empty line.
+  /// Returns whether Ctrl-D was pressed when the text was empty.
   bool hasEnded() const noexcept { return hasEnded_; }
   bool isEmpty() const noexcept { return text_.empty() && typed_.empty(); }
   const std::vector<std::string>& history() const noexcept { return history_; }

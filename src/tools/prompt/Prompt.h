@@ -35,7 +35,8 @@ class Prompt final : public Closeable {
   explicit Prompt(Setup setup);
   std::string_view className() const noexcept override { return "Prompt"; }
 
-  /// Runs a line that was typed, and prints the values that it returns.
+  /// Runs a line that was typed, and prints the values that it returns. If it fails, the promise
+  /// fails with the error's message, and nothing is printed.
   AnyPromise evaluateP(const std::string& text);
   /// Returns the rules for the editor in which lines are typed.
   LineEditor::Rules rules();

@@ -38,10 +38,11 @@ class PromptModel final : public Closeable {
   const AnyBehavior& valueB() const noexcept { return value_; }
   /// Opens a sub-model, and resolves with it once it has its first value.
   AnyPromise openP(std::string_view selector, Args arguments);
-  /// Sends an event to the model. Fails if the arguments don't fit.
+  /// Sends an event to the model, and resolves before the model has handled it. Fails if the
+  /// arguments don't fit.
   AnyPromise sendP(std::string_view event, Args arguments);
 
-  /// Replaces the models among the arguments by their values.
+  /// Returns the arguments, with the current value of each model in place of the model.
   static Values plain(Args arguments);
 
   /// The usage and purpose of each event and of each sub-model, by its name; see

@@ -15,7 +15,8 @@ std::string onOneLine(std::string_view text);
 /// Returns the lines of a text, each changed as `onOneLine` does.
 std::vector<std::string> linesOf(std::string_view text);
 
-// These take a line from `onOneLine` or `linesOf`. Colour codes in it have no width.
+// These take a line from `onOneLine` or `linesOf`. Colour codes in it have no width, but `cut`
+// can't handle them.
 
 size_t columnsOf(std::string_view line);
 /// Returns as much of the line as fits. If anything is cut off, it ends with "…".

@@ -72,8 +72,8 @@ class ScriptEngine final : public ModuleState {
   ~ScriptEngine() override;
   void releaseObjects() override;
 
-  /// Runs the script, and resolves with the values that it returns. The script stops if nobody
-  /// requests the outcome any more.
+  /// Runs the script, and resolves with the values that it returns. The script begins when somebody
+  /// requests the outcome, and stops if nobody requests it any more.
   AnyPromise runP(Script script);
   /// Returns whether the text is a whole script without syntax errors.
   bool canRun(const std::string& text) { return check(text) == Check::whole; }

@@ -90,7 +90,7 @@ template <int (*function)(lua_State*)>
 int guarded(lua_State* lua);
 
 /// Returns the line that a script is running, for the beginning of a message: "Foo.lua:3: ". Empty
-/// if there is none.
+/// if no script from a file is running, for example at the prompt.
 std::string position(lua_State* lua);
 /// Returns where a function of a script begins, such as "Foo.lua:3". Empty for any other function.
 std::string whereDefined(const Function& function);

@@ -33,22 +33,27 @@ class HxAsyncTestCase final : public Closeable {
   explicit HxAsyncTestCase(const Ref<LkLuaTestCase>& test, double timeout);
 
   using Self = Ref<HxAsyncTestCase>;
-  /// Adds a step. `step` is what to wait for, or a function that returns it. The functions below,
-  /// except `verbose`, change the step that was added last. They raise an Error if there is none.
+  /// Adds a step. `step` is what to wait for, or a function that returns it when the step begins.
+  /// The work of a promise that is passed directly begins at once.
   Self waitFor(const Value& step);
-  /// Calls the callback with the values of each change of the step's event.
+
+  // These change the step that was added last. They raise an Error if there is none.
+
+  /// Calls the callback with the values of each change of the step's event or behaviour.
   Self onDataE(const Function& callback);
   /// Calls the callback with the status and values of the step's promise. A failed promise then
   /// doesn't fail the test.
   Self whenResolvedDo(const Function& callback);
-  /// Makes the step end when its promise, event or behaviour has these values.
+  /// Makes the step end when its promise, event or behaviour has these values. If a promise or an
+  /// event has other values first, the test fails.
   Self continueWhenValueMatches(Args values);
   /// Like `continueWhenValueMatches`, with the values that the function returns when the step
   /// begins.
   Self continueWhenValueMatchesFunction(const Function& values);
   /// Like `continueWhenValueMatches`, but for the values of an error that the event sends.
   Self continueWhenValueMatchesError(Args values);
-  /// Also prints the test's log to the console.
+
+  /// Also prints to the console what this object adds to the test's log.
   Self verbose();
 
   std::string_view className() const noexcept override { return "HxAsyncTestCase"; }

@@ -21,7 +21,7 @@ class HxZuCatalogTestSession final : public Closeable {
  public:
   HxZuCatalogTestSession();
 
-  /// Sets the beginning of the account's name.
+  /// Sets how the e-mail address of the account begins, if the account isn't created yet.
   void setTestName(std::string_view name) { testName_ = name; }
   /// Creates an account for the test, and resolves with the account's id.
   Promise<std::string> zuUserIdP();
@@ -35,12 +35,13 @@ class HxZuCatalogTestSession final : public Closeable {
 
   /// The store that is synced. It is in memory only.
   const Ref<HxDocStore>& docStore() const noexcept { return store_; }
-  /// Writes three photos to the store, and resolves with the library's id.
+  /// Writes the documents of three photos to the store, and resolves with the library's id. The
+  /// library itself is empty until the agent below sends them.
   Promise<std::string> catalogWithThreePhotosP();
   /// The ids of the three photos. The keys are their capture dates.
   const Table& fakePhotoIdsByCaptureDate() const noexcept { return photoIds_; }
-  /// Starts to sync the store with the library, and resolves with the agent that does it. Only the
-  /// options of the first call are used.
+  /// Writes the three photos, and resolves with an agent that can sync the store with the library.
+  /// It doesn't begin by itself. Only the options of the first call are used.
   Promise<Ref<HxSyncAgent>> zuSyncAgentP(HxZuSyncPeer::Options options);
   /// Like `zuSyncAgentP`, but resolves after the photos have been sent, and the service's records
   /// of them have been received.

@@ -44,7 +44,7 @@ class LkLuaTestCase final : public PromiseResolver {
   void waitForTestToFinish(double seconds);
   void notifyTestDidSucceed() { finish(Outcome::data(true)); }
   void notifyTestDidFail(std::string_view message) { finish(Outcome::error(message)); }
-  /// Makes the test pass if its function raises an error.
+  /// Makes the test pass even if its function raises an error. Without an error, it passes too.
   void expectFailure() { expectsFailure_ = true; }
   const std::string& testName() const noexcept { return testName_; }
   /// The name of the test's module.

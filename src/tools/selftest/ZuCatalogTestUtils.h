@@ -8,7 +8,8 @@
 namespace talvo::ZuCatalogTestUtils {
 
 /// Imports generated photos, one after the other. `photos` is how many, or a list with a record for
-/// each, which may have a `fileName` and a `captureDate`. No two photos have the same bytes.
+/// each, which may have a `fileName` and a `captureDate`. The files of one call differ. A second
+/// call makes the same files again, so a library that has them gets no new photos.
 Running<void> importPhotosP(Ref<Catalog> catalog, Value photos);
 
 /// Returns a replacement for the module HxWorkerThread, for testing a script without its workers:
