@@ -24,7 +24,7 @@ std::optional<std::string> baseOf(std::string_view authUrl);
 /// Returns a URL of the identity service with parameters for this app and the user's language.
 std::string urlOf(std::string_view base, std::string_view path,
                   std::string_view redirect = kRedirect);
-/// Returns the user's language and region, such as "en_US".
+/// Returns the language and region that are set on the device, such as "en_US".
 std::string locale();
 
 // The URLs at which a sign-in begins, with an account of this service or of another one.

@@ -15,8 +15,8 @@ ModelSource asModel(const Value& made);
 
 /// Makers of sub-models, by selector.
 using Makers = std::map<std::string, ModelMaker, std::less<>>;
-/// Adds the makers of all sources to `target`. Raises an Error if two of them have the same
-/// selector.
+/// Adds the makers of all sources to `target`. Raises an Error if a selector occurs
+/// twice, or is in `target` already.
 void aggregateModels(Makers& target, std::initializer_list<const Makers*> sources);
 
 /// What `extendModel` adds to a base model, or replaces in it. The inherited members are the new

@@ -82,8 +82,8 @@ HttpResult postP(ZuUser& user, std::string_view catalogId, const Table& change);
 
 /// Requests the list of a catalog's users; see ZuCatUsers.h.
 Promise<Table> catalogUsersP(ZuUser& user, std::string_view catalogId);
-/// Asks the service whether the user may use a catalog. Resolves with true, or with false and a
-/// reason, as in ZuCatCatalog.h.
+/// Asks the service whether the user may use a catalog. Resolves with true, or with false and one
+/// of the reasons in ZuCatCatalog.h. Fails if the service can't be reached.
 Promise<bool, std::string> canAccessP(ZuUser& user, std::string_view catalogId);
 
 }  // namespace talvo::ZuCatalogList

@@ -73,8 +73,9 @@ class DocumentStore : public Closeable {
   virtual Running<Table> setServerValuesP(const Table& documents) = 0;
   /// Edits documents. `args` has an `overlay`, the `docType`, and either a `docId` or a list
   /// `docIds`. Merges the overlay into each of these documents, and creates missing ones. Raises an
-  /// Error if one of these arguments is missing or wrong. Fails if a stored document has another
-  /// type. ZuDocStoreImp.h describes further arguments.
+  /// Error if one of these arguments is missing or has the wrong type. Fails if the id of a new
+  /// document is malformed, or if a stored document has another type. ZuDocStoreImp.h describes
+  /// further arguments.
   virtual Running<void> applyOverlayToDocumentP(const Table& args) = 0;
   /// Carries out a list of edits, each as for `applyOverlayToDocumentP`: all or none. This is much
   /// faster than one by one. An overlay store refuses a list of more than 1000.
@@ -102,7 +103,8 @@ class DocumentStore : public Closeable {
   virtual Behavior<Value> localStateB(std::string_view name) = 0;
   virtual Running<void> setLocalStateP(std::string_view name, const Value& value) = 0;
 
-  /// Returns the cache for the catalog's previews. The first call opens it.
+  /// Returns the cache for the catalog's previews. The first call opens it. It closes with this
+  /// store.
   Ref<LkDataCache> dataCache();
   /// Stops sharing the store with new clients: they get it opened anew, once all present clients
   /// have closed.

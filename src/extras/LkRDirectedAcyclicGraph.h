@@ -53,7 +53,8 @@ class DAGFunctions {
   DAGRef initNode(DAGRef node, std::string kind, std::initializer_list<DAGRef> predecessors = {},
                   bool isBase = false);
   bool isNode(const Value& value) const noexcept;
-  /// Returns the node. Raises an Error that contains `context` if this isn't a node of this graph.
+  /// Returns the node. Raises an Error that contains `context` if this is null, or not a node of
+  /// this graph.
   DAGNode& assertNode(const DAGRef& node, const char* context) const;
 
   /// Links two nodes, unless they are linked already or the predecessor is done. Raises an Error if

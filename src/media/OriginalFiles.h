@@ -36,8 +36,9 @@ Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Ta
 enum class OriginalsPlace : uint8_t { documents, caches };
 /// Moves an original to the documents folder, where it stays, or to the caches folder, where it may
 /// be purged, and records the new path in the photo's document. If the file no longer exists,
-/// removes its path from the document. `photo` has to be the current document. A `claim` on the
-/// file (FileLocks.h) is held until the move has ended, even if the promise is dropped.
+/// removes its path and everything else that the document records about it. `photo` has to be the
+/// current document. A `claim` on the file (FileLocks.h) is held until the move has ended, even if
+/// the promise is dropped.
 Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,
                             const Table& photo, const OriginalKind& kind, OriginalsPlace place,
                             const std::shared_ptr<void>& claim = nullptr);

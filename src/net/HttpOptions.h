@@ -55,7 +55,7 @@ struct Parameter<HttpOptions> : Parameter<Table> {
   static HttpOptions read(const Value& value) { return HttpOptions::of(value.table()); }
 };
 
-/// Returns a URL for logs, without the secrets in its query.
+/// Returns a URL for logs: secrets in its query, such as `access_token`, are masked.
 std::string urlForLog(std::string_view url);
 
 }  // namespace talvo

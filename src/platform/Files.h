@@ -103,7 +103,7 @@ class Files {
 
   /// Creates one folder. Returns false if the name is taken.
   virtual bool makeFolder(const std::string& path) = 0;
-  /// Returns the contents of a folder, in any order.
+  /// Returns the files and folders directly in a folder, in any order.
   virtual std::vector<Entry> list(const std::string& folder) = 0;
   /// Deletes a file or an empty folder. Raises a DiskError if nothing exists at the path.
   virtual void remove(const std::string& path) = 0;

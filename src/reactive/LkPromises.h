@@ -92,7 +92,8 @@ struct ResolverLink {
 /// first absent element.
 template <Callback F>
 Promise<bool> allP(F fn, Value list, double limit = 1);
-/// Calls `fn` for each element of a list, as `allP` does, and resolves with a list of the results.
+/// Calls `fn` for each element of a list, as `allP` does, and resolves with a list of the results,
+/// in the order of the elements.
 template <Callback F>
 Promise<Table> mapArrayP(F fn, Value list, double limit = 1);
 

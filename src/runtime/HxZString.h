@@ -1,9 +1,9 @@
 #pragma once
 
 // The translated texts of the app. The code writes each text as a ZString, which contains a key and
-// the English text: "$$$/Settings/LearnMore=Learn More". The user sees the text that the app's
-// translations file has for this key. If it has none, the user sees the English text. Each thread
-// reads the file once.
+// the English text, in ASCII: "$$$/Settings/LearnMore=Learn More". The user sees the text that the
+// app's translations file has for this key. If it has none, the user sees the English text. Each
+// thread reads the file once.
 //
 // A text may contain hat sequences for special characters: ^n is a line feed, ^[ and ^] are
 // quotation marks, and ^U+2014 is any code point. The others are listed in HxZString.cpp. A text

@@ -48,9 +48,9 @@ struct Target {
   Target(std::string_view path);
   Target(const char* path) : Target(std::string_view(path)) {}
   Target(const std::string& path) : Target(std::string_view(path)) {}
-  /// Reads the fields `folder`, `filename` (which can't lead out of the folder) and
-  /// `collisionBehavior`: "GenerateUniqueName", "FailIfExists", or anything else to replace an
-  /// existing file.
+  /// Reads the fields `folder`, `filename` and `collisionBehavior`: "GenerateUniqueName",
+  /// "FailIfExists", or anything else to replace an existing file. If `filename` isn't a plain
+  /// name, for example because it contains a "/", writing returns an error.
   Target(const Table& record);
 
   std::string folder;

@@ -53,7 +53,7 @@ void requestThreadStats();
 /// programs. Developers switch this on.
 bool outputsAutomation();
 
-/// Adds a section to the report that is being created.
+/// Adds a section to the report that is being created. If none is, the section is lost.
 Running<void> addSectionToLog(LogSection section);
 /// Resolves with the section's body as plain values. If it contains behaviours or promises, this
 /// takes 8 seconds.

@@ -11,10 +11,10 @@
 
 namespace talvo::LkLogging {
 
-/// Returns the log with this name. It has its default settings, but now writes to the file.
+/// Returns the log with this name, which now writes to the file. Resets the log's level.
 Log& makeDefaultLogWithFile(std::string_view name, std::string_view fileName);
 /// Returns the log with this name, which now writes to a new file for each date. The date replaces
-/// the %s in `fileName`; `datePattern` is its format, as for `strftime`.
+/// the %s in `fileName`; `datePattern` is its format, as for `strftime`. Resets the log's level.
 Log& makeDatedLogWithFile(std::string_view name, std::string_view fileName,
                           std::string_view datePattern);
 
