@@ -35,7 +35,8 @@ void showGrid(const Value& grid) {
 
 /// What Ada does. At each `co_await` the function waits, but not the thread.
 Running<void> useP(Ref<HxModels> models, std::string pictures) {
-  // Who has signed in stays so. A real app shows the pages for that: see accounts/LoginView.h.
+  // Ada stays signed in when the app ends. To sign in, a real app shows pages: see
+  // accounts/LoginView.h.
   if (!ZuAccountService::getCurrentUserId())
     co_await SignIn::signUpP("ada@example.com", "secret", "Ada", "Example");
   const std::string userId = *ZuAccountService::getCurrentUserId();
@@ -60,7 +61,7 @@ Running<void> useP(Ref<HxModels> models, std::string pictures) {
   const Value full = co_await behaviorToPromise(
       grid->valueB(), [count](const Value& now) { return photosIn(now).length() >= count; });
 
-  // What the user does is sent as an event. What comes of it shows in the value.
+  // What the user does is sent to the model as an event. The model's value then shows the result.
   auto photo = library->openModel("loupe", {photosIn(full).items()[0].table()["id"]});
   photo->postEvent("setCaption", {"Autumn"});
   co_await behaviorToPromise(photo->valueB(), [](const Value& now) {

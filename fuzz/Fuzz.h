@@ -1,8 +1,8 @@
 #pragma once
 
-// Shared by the fuzz programs. Each program reads arbitrary bytes. Whatever it can read, it writes
-// again: the result must be readable, and writing it once more must give the same bytes.
-// scripts/fuzz runs the programs.
+// Shared by the fuzz programs, which scripts/fuzz runs. Each program reads arbitrary bytes, and
+// must not crash. Programs for data formats also write again what they have read: the result must
+// be readable, and writing it once more must give the same bytes.
 
 #include <cstdio>
 #include <cstdlib>

@@ -22,8 +22,8 @@ class DeltaCodec {
   /// Returns what to send for a new value. The first element says how its long lists differ from
   /// those of the last value, and is absent if no list was left out.
   Values encode(Args now);
-  /// Returns the value for which `encode` returned `sent`. Raises an Error if the message before
-  /// this one hasn't arrived.
+  /// Returns the value for which `encode` returned `sent`. Raises an Error if a list was left out
+  /// of `sent`, and an earlier result of `encode` hasn't been decoded.
   Values decode(Args sent);
 
  private:

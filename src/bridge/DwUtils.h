@@ -33,8 +33,8 @@ struct Extension : ModelMembers {
 
 /// Returns a model with all events and sub-models of `base`, except those that the extension
 /// replaces. Raises an Error if `extendedModels` has a selector that `base` doesn't have. If `base`
-/// is a promise, only its data can be changed, with `valueMapFn`; any other extension makes the
-/// returned promise fail.
+/// is a promise, the extension must have a `valueMapFn`, which is called with the promise's data,
+/// and no events or sub-models. Otherwise the returned promise fails.
 ModelSource extendModel(ModelSource base, Extension extension);
 
 }  // namespace talvo::DwUtils

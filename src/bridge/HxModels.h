@@ -25,7 +25,7 @@ class HxModels final : public Closeable {
 
   /// Opens the model with the name `specification`. The host can add models of its own: their names
   /// have the form "Module.function", and this function (core/ModuleRegistry.h) returns the model.
-  /// If "| Module.adapter" follows the name, the host's function `adapter` is called with the new
+  /// If " | Module.adapter" follows the name, the host's function `adapter` is called with the new
   /// model, and can change it. If opening fails, the error becomes the model's value. Raises an
   /// Error if this object has closed.
   Ref<HxModelHandle> openModel(std::string_view specification, Values arguments = {});

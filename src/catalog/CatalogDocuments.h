@@ -21,7 +21,7 @@ Running<void> editPhotosP(Catalog& catalog, const Table& photoIds, const Table& 
 /// Returns the edit of one document, as an element of the lists that `editAllP` and the store's
 /// `applyOverlaysP` take. Raises an Error for an invalid id.
 Table editOf(std::string_view type, std::string_view id, const Table& overlay);
-/// The largest number of edits in one write.
+/// The largest number of edits that the store's `applyOverlaysP` accepts.
 inline constexpr size_t kMostInOneWrite = 1000;
 /// Applies any number of edits, in several writes if needed. Stops at the first write that fails;
 /// what was written before remains.

@@ -27,8 +27,8 @@ Definition ofSharing();    ///< albums, spaces, comments and activity
 inline bool isLive(const Table& document, std::string_view type) {
   return Document::typeOf(document) == type && !Document::isDeleted(document);
 }
-/// Returns whether the document is an asset that can be shown: there is a thumbnail, on this device
-/// or on the service.
+/// Returns whether the document is an asset with a thumbnail, on this device or on the service. The
+/// asset may have been deleted.
 bool hasThumbnail(const Table& document);
 
 }  // namespace talvo::IndexTables

@@ -50,7 +50,7 @@ std::string conditionFor(const ZuCatComments::Sources& sources, Values& argument
 
 struct Group {
   std::string source;
-  Value albumId = {};
+  Value albumId = {};  // also of an album that no longer has the photo
   Value albumName = {};
   Value updateTimeStamp = {};
   Table comments = {};
@@ -62,11 +62,11 @@ Value groupsOf(const Value& commentRows, const Value& albumRows) {
   std::set<std::string> albumsSeen;
   for (Row row : Parameter<Rows>::read(commentRows)) {
     const std::string source(row.text(1));
-    const Value album = source == "space" ? row.value(2) : Value();
+    const Value album = row.value(2);
     if (groups.empty() || groups.back().source != source || groups.back().albumId != album)
       groups.push_back({source, album, row.value(3), row.value(4)});
     groups.back().comments.append(ZuCatComments::formatComment(row));
-    if (album.isText()) albumsSeen.emplace(album.text());
+    if (source == "space") albumsSeen.emplace(album.text());
   }
   for (Row row : Parameter<Rows>::read(albumRows))
     if (!albumsSeen.contains(std::string(row.text(0))))
@@ -79,7 +79,7 @@ Value groupsOf(const Value& commentRows, const Value& albumRows) {
   Table list;
   for (const Group& group : groups)
     list.append(Table{{"source", group.source},
-                      {"albumId", group.albumId},
+                      {"albumId", group.source == "space" ? group.albumId : Value()},
                       {"albumName", group.albumName},
                       {"updateTimeStamp", group.updateTimeStamp},
                       {"comments", group.comments}});

@@ -68,6 +68,23 @@ TEST_F(ZuCatCommentsTest, BelongToTheCatalogOrToASharedAlbum) {
   EXPECT_EQ(groups[2].table()["comments"].table().length(), 3);
 }
 
+TEST_F(ZuCatCommentsTest, AreListedUnderTheirOwnAlbumThoughItNoLongerHasThePhoto) {
+  const std::string photo = addPhoto("2013-01-01T10:00:00");
+  for (const char* name : {"Norway", "Sweden"}) {
+    const std::string album(dataOf(ZuCatAlbums::createAlbumP(library(), name)).text());
+    dataOf(ZuCatSharing::shareAlbumP(library(), album));
+    dataOf(ZuCatComments::addCommentP(library(), album, photo, name));
+  }
+  const Table groups =
+      now(ZuCatComments::getCommentsOnAssetB(library(), photo, {"archived"}))[0].table();
+  ASSERT_EQ(groups.length(), 2);
+  for (const Value& group : groups.items()) {
+    const Table comments = group.table()["comments"].table();
+    ASSERT_EQ(comments.length(), 1);
+    EXPECT_EQ(comments[1].table()["body"], group.table()["albumName"]);
+  }
+}
+
 TEST_F(ZuCatCommentsTest, ShowInTheFeedWithEverythingElse) {
   device.timeZone().name = "Asia/Tokyo";
   const std::string ann = std::string(32, 'a');

@@ -58,7 +58,8 @@ Running<std::string, bool> createCatalogP(ZuUser& user, const NewCatalog& catalo
 /// Deletes the catalog on the service, then on this device as `deleteLocalUnlessNeededP` does. If
 /// the service refuses, the promise fails with the response's status, and nothing is deleted.
 Running<void> deleteCatalogP(ZuUser& user, std::string_view catalogId);
-/// Deletes the catalog on this device only.
+/// Deletes the catalog on this device only, with its photos, even if the service doesn't have them
+/// yet.
 Running<void> deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId);
 /// How a user has given up a catalog on the service.
 enum class Ending : uint8_t { left, deleted };

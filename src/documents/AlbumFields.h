@@ -24,7 +24,7 @@ using Text = std::string_view;
 
 inline constexpr Field<Text> album{"album", "_id"};
 inline constexpr Field<Text> asset{"asset", "_id"};
-// Album and asset, before the service has the membership.
+// The album and the asset, until the service has the membership.
 inline constexpr Field<Text> localAlbum{"_localOnly", "album", "_id"};
 inline constexpr Field<Text> localAsset{"_localOnly", "asset", "_id"};
 /// A URL that ends in the id of the user who has added the asset.

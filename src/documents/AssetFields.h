@@ -22,28 +22,35 @@ inline constexpr Field<Text> eventName{"eventName"};
 inline constexpr Field<Table> keywords{"keywords"};            ///< the keywords are the keys
 inline constexpr Field<Table> people{"people"};                ///< the names are the keys
 inline constexpr Field<Table> placeNames{"place", "details"};  ///< the broadest first
-/// Whose favorite the asset is: users' ids as keys, with the time or true as values.
+/// The users who like the asset. Their ids are the keys. A value is the time when the user liked
+/// the asset, or true.
 inline constexpr Field<Table> favorites{"favorites"};
+/// The flags that users have given the asset: for each user's id, a record of `flag` and `date`.
 inline constexpr Field<Table> reviews{"reviews"};
 /// The duration in seconds: a numerator and a denominator.
 inline constexpr Field<Table> videoDuration{"video", "duration"};
+/// The link of the revision that this asset is a copy of.
 inline constexpr Field<Text> copiedFrom{"copied_from_href"};
 
 // Where the asset came from.
 inline constexpr Field<Text> importedBy{"importSource", "importedBy"};  ///< a user's id
 inline constexpr Field<Text> importedOnDevice{"importSource", "importedOnDevice"};
 inline constexpr Field<Text> importTimestamp{"importSource", "importTimestamp"};
+/// The times of the import and of each copy, separated by ":" and followed by ":X".
 inline constexpr Field<Text> copyTimestamp{"importSource", "copyTimestamp"};
 inline constexpr Field<Text> contentType{"importSource", "contentType"};
 inline constexpr Field<Text> fileName{"importSource", "fileName"};
-/// Where the original was on the device that imported it: a file, or an asset of its photo library.
+/// The path of the imported file, on the device that imported it.
 inline constexpr Field<Text> importedFilePath{"importSource", "filePath"};
+/// The URL of the imported photo in the photo library of the device that imported it.
 inline constexpr Field<Text> importedAssetUrl{"importSource", "assetUrl"};
-inline constexpr Field<double> fileSize{"importSource", "fileSize"};                ///< in bytes
-inline constexpr Field<Text> fileCreationDate{"importSource", "fileCreationDate"};  ///< local
+inline constexpr Field<double> fileSize{"importSource", "fileSize"};  ///< in bytes
+/// When the file was created, in local time.
+inline constexpr Field<Text> fileCreationDate{"importSource", "fileCreationDate"};
 inline constexpr Field<Text> sha256{"importSource", "sha256"};
-inline constexpr Field<Text> originalStatus{"importSource", "originalStatus"};  ///< "lost", or none
-inline constexpr Field<Text> subtype{"_serverProvidedMetadata", "subtype"};     ///< "jpeg", "video"
+/// "lost" after a search that hasn't found the original, otherwise absent.
+inline constexpr Field<Text> originalStatus{"importSource", "originalStatus"};
+inline constexpr Field<Text> subtype{"_serverProvidedMetadata", "subtype"};  ///< "jpeg" or "video"
 
 /// A picture of the asset in one size, as this device has it in its cache.
 struct Rendition {
@@ -57,11 +64,15 @@ struct Rendition {
         renditionId{"_localOnly", name, "renditionId"},
         zuUpdateRendition{"_localOnly", name, "zuUpdateRendition"},
         all{"_localOnly", name} {}
-  /// Its key in the catalog's data cache; "missing", or "unmade" if it has yet to be made.
+  /// The picture's key in the catalog's data cache. "missing" if this device can't provide the
+  /// picture, and "unmade" if the picture has yet to be made.
   Field<Text> md5;
   Field<double> size;    ///< in bytes
-  Field<int64_t> epoch;  ///< the generation of the cache in which it was used last
-  Field<Text> revId;     ///< the revision that it shows; "pending" before the service has it
+  Field<int64_t> epoch;  ///< when the picture was last used; see catalog/ZuEpoch.h
+  /// The id of the asset's revision that the picture shows. "pending" until the service has this
+  /// revision.
+  Field<Text> revId;
+  /// The width and height of the whole photo, after it was cropped.
   Field<double> referenceWidth;
   Field<double> referenceHeight;
   Field<Text> renditionId;         ///< the id that the service has for it
@@ -100,19 +111,21 @@ inline constexpr Field<Text> originalFilePath{"_localOnly", "originalFilePath"};
 inline constexpr OriginalFile latestOriginal{"latestOriginal"};
 inline constexpr Field<Text> latestOriginalFilePath{"_localOnly", "latestOriginal", "filePath"};
 
-/// The proxy, a smaller raw file that stands for the original, and its link on the service.
+// The proxy: a smaller raw file that stands for the original.
 inline constexpr Field<Text> proxyFilePath{"_localOnly", "proxy", "filePath"};
+/// The link under which the service had the proxy.
 inline constexpr Field<Text> proxyZuUrl{"_localOnly", "proxy", "zuUrl"};
 inline constexpr Field<double> proxySize{"_localOnly", "proxy", "size"};
 inline constexpr Field<int64_t> proxyEpoch{"_localOnly", "proxy", "epoch"};
-/// The search for a lost original: "original" while it goes on, then how it has ended.
+/// The state of the search for a lost original: "original" until the search ends, then "mission
+/// accomplished" or "situation hopeless".
 inline constexpr Field<Text> recoveryEffort{"_localOnly", "recoveryEffort"};
 
 // The state of the upload.
 /// The id of the last revision that this device has created on the service.
 inline constexpr Field<Text> centralRevisionId{"_zuCentralRevisionId"};
-/// The revision that last changed the settings, and that the renditions show; "pending" before the
-/// service has it.
+/// The id of the revision that last changed the photo's develop settings. "pending" until the
+/// service has this revision, and "reverted" after the user has given up this device's settings.
 inline constexpr Field<Text> devSettingsLastSetAtRev{"_localOnly", "devSettingsLastSetAtRev"};
 /// The link of another asset's master, if the service has to copy it.
 inline constexpr Field<Text> copyMasterFrom{"_localOnly", "copyMasterFrom"};
@@ -120,7 +133,8 @@ inline constexpr Field<Text> copyMasterFrom{"_localOnly", "copyMasterFrom"};
 inline constexpr Field<Table> chunkedUpload{"_localOnly", "chunkedUpload"};
 inline constexpr Field<Text> assemblyUrl{"_localOnly", "chunkedUpload", "assemblyUrl"};
 
-/// The address of the imported photo in the device's own photo library.
+/// Where this device has imported the original from: the path of a file, or a URL in the device's
+/// photo library.
 inline constexpr Field<Text> localUrl{"_localOnly", "localUrl"};
 inline constexpr Field<bool> isSelected{"_localOnly", "selected"};
 

@@ -28,9 +28,11 @@ Text idOf(const Table& document);
 bool isDeleted(const Table& document);
 
 inline constexpr Field<int64_t> changeCounter{"_changeCounter"};
-/// When the service created the document, and when the document last changed there.
+/// When the service created the document. Assets, and all documents of sync/slots/HxZuSyncPeer.h,
+/// have this in `createdOnService`. Other documents have it in `created`.
 inline constexpr Field<Text> createdOnService{"_serverProvidedMetadata", "created"};
 inline constexpr Field<Text> created{"created"};
+/// When the document last changed on the service. Assets don't have this field.
 inline constexpr Field<Text> updated{"updated"};
 /// "uploaded" when the service has the document's fields; see transfers/ZuCatalogUploadStatus.h.
 inline constexpr Field<Text> metadataUploadStatus{"_zuMetadataUploadStatus"};

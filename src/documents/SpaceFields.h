@@ -19,7 +19,7 @@ inline constexpr Field<Text> userEmail{"user", "email"};
 inline constexpr Field<bool> allowsDownloads{"download"};
 inline constexpr Field<bool> requiresLogin{"private"};
 inline constexpr Field<Text> webLink{"links", "/rels/web_space", "href"};
-// The shared album or asset, before the service has the space.
+// The shared album or asset, until the service has the space.
 inline constexpr Field<Text> localAlbum{"_localOnly", "album", "albumId"};
 inline constexpr Field<Text> localAsset{"_localOnly", "asset", "assetId"};
 

@@ -18,7 +18,9 @@ inline constexpr Field<Text> email{"email"};
 inline constexpr Field<Text> status{"status"};  ///< "created" before the first catalog
 
 // What the service sets for the account.
+/// The number of people with whom the user may share a catalog.
 inline constexpr Field<int64_t> catalogUsersLimit{"limits", "catalog_users"};
+/// The number of days without use after which the app reminds the user to import photos.
 inline constexpr Field<int64_t> daysUntilReminder{"config", "notify_local_without_app_launch"};
 
 }  // namespace talvo::UserFields

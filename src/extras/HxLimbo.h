@@ -24,10 +24,10 @@ using Handler =
 void addToLimbo(const Ref<Object>& object, Handler handler);
 void removeFromLimbo(const Object* object);
 
-/// Processes the innermost pool now: passes its objects to their handlers.
+/// Processes the innermost pool now: passes its objects to their handlers, with this `hasEnded`.
 void processCurrentLimboPool(bool hasEnded);
-/// Passes the objects in the thread's own pool to their handlers. Returns false, without doing
-/// anything, if a scope of `withPoolDo` is open.
+/// Passes the objects in the thread's own pool to their handlers. If they have to wait because a
+/// scope of `withPoolDo` is open, does nothing and returns false.
 bool processLimboPoolIfRoot();
 
 /// Calls `fn` in a scope with its own pool. Returns what `fn` returns, or throws what it throws.

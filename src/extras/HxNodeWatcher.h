@@ -4,7 +4,8 @@
 // alive.
 //
 // It can also find code that creates too many nodes. With `debugNodeBursts`, it prints every 5
-// seconds how many nodes are alive, and after a burst also where the new ones were created.
+// seconds how many nodes are alive, and after a burst also where the new ones were created. It
+// ignores bursts in about the first 2 minutes, since a program creates many nodes when it starts.
 
 #include <string>
 #include <vector>
@@ -17,7 +18,8 @@ namespace talvo {
 
 class HxNodeWatcher {
  public:
-  /// A burst is a growth by `notifyDelta` nodes within 5 seconds.
+  /// A burst is a growth by at least `notifyDelta` nodes within 5 seconds. What is printed contains
+  /// `nodeTypeName`.
   explicit HxNodeWatcher(std::string nodeTypeName, bool debugNodeBursts, int notifyDelta = 30)
       : nodeTypeName_(std::move(nodeTypeName)),
         debugNodeBursts_(debugNodeBursts),

@@ -17,12 +17,12 @@ class HxWorkQueueScheduler final : public Closeable {
   /// Starts a task and returns its promise. Returns null if there is no task to start.
   using StartNewWork = std::function<AnyPromise()>;
 
-  /// Calls `startNewWork` whenever `hasNewWork` becomes true, and after the end of each task, even
-  /// if that has failed. `hasNewWork` closes with the last scheduler that uses it.
+  /// Calls `lookForWork` if `hasNewWork` is true, whenever it becomes true, and after the end of
+  /// each task, even if that has failed. `hasNewWork` closes with the last scheduler that uses it.
   HxWorkQueueScheduler(const Behavior<bool>& hasNewWork, int maxConcurrentTasks,
                        StartNewWork startNewWork);
 
-  /// Calls `startNewWork` now, unless the maximum number of tasks is running.
+  /// Calls `startNewWork` until it returns null or the maximum number of tasks is running.
   void lookForWork();
 
   std::string_view className() const noexcept override { return "HxworkQueueScheduler"; }

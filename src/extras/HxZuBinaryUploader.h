@@ -23,8 +23,9 @@ namespace talvo {
 /// Supplies the bytes that the uploader sends.
 class BinaryProvider : public Object {
  public:
-  /// The bytes as a text or a data blob, or an absent value if there are none; and their media
-  /// type. If this is missing, it is "image/dng" for a proxy and "image/jpeg" for the others.
+  /// Two values. The first is the bytes as a text or a data blob, or absent if there are none. The
+  /// second is their media type; if it is missing, "image/dng" is used for a proxy, and
+  /// "image/jpeg" for the others.
   using Binary = Promise<Value, std::optional<std::string>>;
   virtual Binary getRenditionP(const Table& asset, std::string_view type) = 0;
   virtual Binary getProxyP(const Table& asset, std::string_view size) = 0;

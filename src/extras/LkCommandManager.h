@@ -17,7 +17,8 @@ namespace talvo::LkCommandManager {
 void registerCommand(std::string_view name, Function function, Behavior<bool> canExecuteB = {});
 bool isCommandRegistered(std::string_view name);
 
-/// Whether the command can be executed. False if nobody has registered it.
+/// Whether the command can be executed. If nobody has registered it yet, the returned behaviour is
+/// false, and stays so even if the command is registered later.
 Behavior<bool> canExecuteCommandB(std::string_view name);
 /// Returns whether the command can be executed now. Raises an Error if its behaviour doesn't hold a
 /// boolean.

@@ -47,8 +47,9 @@ N existing(N node) {
 }
 }  // namespace detail
 
-/// Both accept any arguments. `nop` returns nothing, `identity` returns its arguments.
+/// Accepts any arguments, and returns nothing.
 inline constexpr auto nop = [](Args) {};
+/// Accepts any arguments, and returns them.
 inline constexpr auto identity = [](Args values) { return Values(values); };
 /// Returns a function that always returns these values.
 inline Function constantFn(const Values& values) {
@@ -94,14 +95,15 @@ requires(std::tuple_size_v<ParametersOf<F>> == 1) auto makeSingletonMemberFn(F m
     return Parameter<std::remove_cvref_t<ResultOf<F>>>::read(value);
   };
 }
-/// Adds a member that is an event or a behaviour to objects of another class; see
-/// `makeSingletonMemberFn`. Each caller gets a relay of its own, which it may close.
+/// Like `makeSingletonMemberFn`, for a member that is an event. Each caller gets a relay of its
+/// own, which it may close.
 template <class F>
 auto makeSingletonMemberFnE(F make, std::string name) {
   return [member = makeSingletonMemberFn(std::move(make), std::move(name))](auto& object) {
     return detail::existing(member(object))->relayE();
   };
 }
+/// Like `makeSingletonMemberFnE`, for a member that is a behaviour.
 template <class F>
 auto makeSingletonMemberFnB(F make, std::string name) {
   return [member = makeSingletonMemberFn(std::move(make), std::move(name))](auto& object) {

@@ -22,8 +22,9 @@ namespace talvo {
 
 class LkEpochStack final : public Closeable {
  public:
-  /// The newest epoch has its turn whenever a promise has resolved that `nextMoment` returns.
-  /// Without `nextMoment`, it has its turn when `signalEpochBoundary` says so.
+  /// While epochs are waiting, `nextMoment` is called again and again. Each time its promise has
+  /// resolved, the newest epoch has its turn. Without `nextMoment`, an epoch only has its turn when
+  /// `signalEpochBoundary` is called with `endOne`.
   explicit LkEpochStack(Promise<bool> (*nextMoment)() = nullptr) : nextMoment_(nextMoment) {}
   std::string_view className() const noexcept override { return "LkEpochStack"; }
 
@@ -60,7 +61,8 @@ enum class Moment : uint8_t {
 Behavior<bool> epochB(Moment moment = Moment::later);
 /// Later requests to the standard stacks get new epochs.
 void finishStandardEpochs();
-/// Creates a stack whose epochs only have their turn when `signalEpochBoundary` is called.
+/// Creates a stack whose epochs only have their turn when `signalEpochBoundary` is called with
+/// `endOne`.
 Ref<LkEpochStack> makeEpochStack();
 
 }  // namespace LkLifoLater

@@ -48,14 +48,16 @@ class DAGFunctions {
   DAGFunctions(const DAGFunctions&) = delete;
 
   DAGRef allocNode(bool isSink = false) const { return make<DAGNode>(isSink); }
-  /// Adds a new node to this graph, and links it to its predecessors.
+  /// Adds a new node to this graph, links it to its predecessors, and returns it. `kind` is any
+  /// text, which `getNodeKind` returns later. Raises an Error if the node is already in a graph.
   DAGRef initNode(DAGRef node, std::string kind, std::initializer_list<DAGRef> predecessors = {},
                   bool isBase = false);
   bool isNode(const Value& value) const noexcept;
   /// Returns the node. Raises an Error that contains `context` if this isn't a node of this graph.
   DAGNode& assertNode(const DAGRef& node, const char* context) const;
 
-  /// Links two nodes. Raises the Error "Cannot add cyclic link" if this would close a cycle.
+  /// Links two nodes, unless they are linked already. Raises the Error "Cannot add cyclic link" if
+  /// this would close a cycle.
   void addLink(const DAGRef& predecessor, const DAGRef& successor);
   void removeLink(const DAGRef& predecessor, const DAGRef& successor);
   void disconnectNodeAndMarkAsDone(const DAGRef& node);
@@ -68,10 +70,11 @@ class DAGFunctions {
   int getNodeDepth(const DAGRef& node) const;
   const std::string& getNodeKind(const DAGRef& node) const;
 
-  /// These are checks for tests. The first raises an Error if a node that can be reached from this
-  /// one has a depth that is too small. The second raises an Error unless the node has exactly the
-  /// expected successors.
+  // Checks for tests.
+
+  /// Raises an Error if a node that can be reached from this one has a depth that is too small.
   void checkDepths(const DAGRef& node) const;
+  /// Raises an Error unless the node has exactly the expected successors.
   void checkSuccessors(const DAGRef& node, const std::vector<DAGRef>& expected) const;
 
  private:

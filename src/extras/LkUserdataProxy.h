@@ -52,7 +52,8 @@ class Factory {
  public:
   explicit Factory(std::string_view name) : descriptor_(make<UserdataProxy::Descriptor>(name)) {}
 
-  /// Creates an object with this environment, which belongs to it alone.
+  /// Creates an object of this kind. `environment` is a table with the object's own data. The
+  /// object uses this table itself, not a copy.
   Ref<UserdataProxy> operator()(const Table& environment = {}) const {
     return make<UserdataProxy>(descriptor_, environment);
   }

@@ -16,7 +16,8 @@ class RowsToTry final : public Closeable {
   /// `sql` has to end in "LIMIT ?". `maxRows` is the maximum number of rows at a time.
   RowsToTry(HxIndexStore& index, std::string_view sql, int maxRows);
 
-  /// The rows, in the form that HxQueryDrivenWorkQueueScheduler needs.
+  /// The rows as a list, in which each row is a list of its values. This is what
+  /// HxQueryDrivenWorkQueueScheduler needs.
   const Behavior<Table>& rowsB() const noexcept { return rows_; }
   /// Records whether the work for a row has failed.
   void recordResult(const Table& row, bool hasFailed);

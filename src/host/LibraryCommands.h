@@ -8,18 +8,19 @@
 
 namespace talvo::LibraryCommands {
 
-/// Prints lines. If the topic isn't empty, they replace the last lines with the same topic.
+/// Prints lines. If the lines printed last had the same topic, the new lines replace them. Lines
+/// with an empty topic replace none.
 using Print = std::function<void(const std::vector<std::string>& lines, const std::string& topic)>;
 /// Returns the functions `import` (which prints its progress), `mail` and `phonePhotos`, and
 /// `here`, which returns `scriptFolder`.
 std::vector<Described<Value>> commands(const Print& print, const std::string& scriptFolder);
 
-/// Lets pictures load at once, as long as the returned model is kept. In an app they wait until the
+/// Lets pictures load at once, as long as the returned model is open. In an app they wait until the
 /// screen has stopped scrolling, but a terminal doesn't scroll.
 Ref<HxModelHandle> enablePictureLoading(HxModels& models);
 
-/// Prints errors of background work as they come, as long as the returned model is kept. `queue` is
-/// the name of the model that has them; there are two (bridge/PendingErrors.h).
+/// Prints errors of background work as they come, as long as the returned model is open. `queue` is
+/// the name of one of the two models that have such errors (bridge/PendingErrors.h).
 Ref<HxModelHandle> printErrors(HxModels& models, std::string_view queue, const Print& print);
 
 }  // namespace talvo::LibraryCommands

@@ -23,8 +23,9 @@ class DataFolder {
   std::string path_;
 };
 
-/// Prints a line for each fault, and returns true if there is none. Scripts may use all globals
-/// that exist when this is called.
+/// Prints a line for each fault and for each file that can't be read. Returns true if there is
+/// none. Scripts may use all globals that exist when this is called. Raises an Error if `files` is
+/// empty.
 bool run(Terminal& terminal, const std::vector<std::string>& files);
 
 }  // namespace talvo::LintCommand

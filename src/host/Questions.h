@@ -13,13 +13,14 @@ namespace talvo {
 class Questions {
  public:
   /// Adds a question. The promise resolves with the answer, which is empty if the person gives
-  /// none. It fails if the program isn't used at a terminal. A secret isn't shown while it is
-  /// typed.
+  /// none. The promise fails if the program isn't used at a terminal. If `isSecret`, the answer
+  /// isn't shown while the person types it.
   Promise<std::string> askP(const std::string& text, bool isSecret);
 
   /// Returns whether a question waits for `answerNext`.
   bool isAnyOpen() const noexcept { return !open_.empty(); }
   /// Shows the oldest open question, waits until the person has answered, and resolves its promise.
+  /// Only call this if `isAnyOpen` returns true.
   void answerNext(Terminal& terminal, Universe& universe);
 
  private:

@@ -17,7 +17,8 @@ namespace talvo::SelfTestCommand {
 class DataFolder {
  public:
   /// `data` is the app's data folder, if it isn't the default one. The app's configuration files
-  /// are copied from there, so that the tests use the same cloud service.
+  /// are copied from there, so that the tests use the same cloud service. Raises an Error if
+  /// another program is running self-tests there.
   explicit DataFolder(const std::optional<std::string>& data);
   /// Deletes the folder, with all that the tests have left there.
   ~DataFolder();

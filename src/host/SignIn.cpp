@@ -14,7 +14,7 @@ namespace {
 
 using Fields = Promise<Table>;
 
-/// Returns the part of a text between two others. Empty if they aren't found.
+/// Returns the part of a text between `begin` and `end`. Empty if `begin` isn't found.
 std::string between(std::string_view text, std::string_view begin, std::string_view end) {
   size_t start = text.find(begin);
   if (start == text.npos) return "";

@@ -14,7 +14,9 @@ using Question = std::function<Promise<std::string>(const std::string& text, boo
 
 using Text = std::optional<std::string>;
 
-/// Creates an account, and signs in. Without `ask`, no argument may be missing.
+/// Creates an account with a first library, and signs in. Resolves with a table that has the
+/// library's id as `libraryId`. Missing arguments are asked for with `ask`; without `ask`, none may
+/// be missing.
 AnyPromise signUpP(const Text& email, const Text& password, const Text& firstName,
                    const Text& lastName, const Question& ask = {});
 

@@ -54,7 +54,8 @@ class Terminal {
   /// Restores the terminal's usual mode. From then on, Ctrl-C ends the program at once.
   void restore();
 
-  /// Returns whether Ctrl-C was pressed since `readText` last began to wait for a text.
+  /// Returns whether Ctrl-C was pressed, or a signal has told the program to end, since `readText`
+  /// last began to wait for a text.
   bool isInterrupted();
   /// Returns whether the program has been told to end, by a signal or by the end of its input.
   bool hasEnded() const noexcept { return hasEnded_; }

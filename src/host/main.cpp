@@ -88,8 +88,8 @@ std::string readText(std::istream& input, const std::string& name) {
   return text;
 }
 
-/// Lets a script `require` others in its folder, unless that lies in the app's data folder: its
-/// files may come from elsewhere, and must not be run.
+/// Lets a script `require` others in its folder. Does nothing if this folder is inside the app's
+/// data folder: files there may come from elsewhere, and must not be run.
 void addScriptsBeside(const std::string& file, ModuleRegistry& registry) {
   namespace fs = std::filesystem;
   fs::path folder = fs::weakly_canonical(file).parent_path();

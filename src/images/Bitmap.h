@@ -41,7 +41,8 @@ class Bitmap {
   /// EXIF: 1 is upright already, 3 needs half a turn, 6 a quarter turn clockwise, and so on up to
   /// 8. Other numbers change nothing.
   Bitmap turned(int orientation) &&;
-  /// Returns a copy of the part of that size whose upper left corner is at `left` and `top`.
+  /// Returns a copy of the part of that size whose upper left corner is at `left` and `top`. The
+  /// part has to lie inside the bitmap.
   Bitmap cropped(int left, int top, Size size) const;
 
   /// Hands over the pixels without copying them, for example to an LkImage.

@@ -29,6 +29,7 @@ struct PictureFacts {
 struct Codec {
   std::string_view contentType;
   std::span<const std::string_view> extensions;  ///< in lower case, without the dot
+  /// Returns whether the bytes begin like a file of this format.
   bool (*recognises)(std::string_view bytes);
   // `readFacts` and `decode` raise an Error for bytes that they can't read.
   /// Reads what the file says about its pixels, without decoding them.
@@ -56,8 +57,8 @@ size_t mostMemoryFor(std::string_view bytes);
 void checkMemory(Size size, std::string_view bytes);
 
 /// Implements `Codec::decode` for formats that can be read a few rows at a time: a huge picture
-/// that is scaled down is never in memory as a whole. `read` fills `rows` with the picture's rows
-/// from `top` on. `top` is a multiple of `rowsAtOnce`.
+/// that is scaled down is never in memory as a whole. `size` is the size of the whole picture.
+/// `read` fills `rows` with the picture's rows from `top` on. `top` is a multiple of `rowsAtOnce`.
 Bitmap decodeByRows(std::string_view bytes, Size size, double scale, int rowsAtOnce,
                     const std::function<void(int top, Bitmap& rows)>& read);
 

@@ -34,8 +34,9 @@ struct DevelopSettings {
   /// Returns settings that improve a photo that came out dark or dull. For any other photo, returns
   /// the defaults.
   static DevelopSettings automatic(const Bitmap& photo);
-  /// Returns the text for the field `xmpBase` of the `develop` record, or an empty text if nothing
-  /// changes the photo. Leaves out `userOrientation`, which has its own field in the record.
+  /// Returns the text for the field `xmpBase` of the `develop` record. It has all settings except
+  /// `userOrientation`, which has its own field in the record. Returns an empty text if all these
+  /// settings have their default values.
   std::string toXmp() const;
 
   /// Returns the size of a photo after these settings are applied to it.

@@ -8,7 +8,7 @@ namespace talvo::Jpeg {
 
 struct Header {
   Size size;
-  int planes;
+  int planes;  ///< the number of colour components, such as 1 for a grey picture
   /// If this JPEG is a rendition, the full size of its photo; 0 × 0 if the file doesn't say.
   Size reference;
 };
@@ -20,6 +20,7 @@ constexpr int kExportQuality = 92;
 constexpr int kRenditionQuality = 80;
 /// Returns a JPEG file with the pixels. `reference` is stored in the file as `Header::reference`.
 std::string encode(const Bitmap& pixels, int quality, Size reference = {});
+/// Raises an Error if the image is closed.
 std::string encode(const LkImage& image, int quality);
 
 }  // namespace talvo::Jpeg

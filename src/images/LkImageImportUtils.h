@@ -9,7 +9,8 @@
 
 namespace talvo::LkImageImportUtils {
 
-/// Returns the extensions of all pictures and videos that can be imported, in lower case.
+/// Returns the extensions of all pictures and videos that can be imported, in lower case and
+/// without the dot.
 std::vector<std::string> getSupportedFileExtensions();
 /// Whether the path has the extension of a video. Videos are read by TalImportVideo.h.
 bool isVideoFilePath(std::string_view path);

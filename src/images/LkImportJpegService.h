@@ -17,8 +17,9 @@
 //   thumbData, thumbnail2xData, previewData   JPEGs, see Renditions.h
 // and of a photo
 //   {Develop}                    the correction, if there was one; see DevelopSettings.h
-//   originalData, sha256Hash     the bytes that were analysed, unless the request had them. Exactly
-//                                these are imported, since a card may fail at the next reading
+//   originalData, sha256Hash     the bytes that were analysed, and their hash, unless the request
+//                                had the bytes. Exactly these bytes are imported, since a memory
+//                                card may fail at the next reading
 // and of a video
 //   duration                     in seconds, as a list: numerator and denominator
 //   videoCodec, audioCodec, audioSampleRate, audioChannel

@@ -19,9 +19,9 @@ std::optional<std::string_view> contentTypeForFilePath(std::string_view path);
 /// Whether a file with this extension can be imported. If not, the path is printed to the console.
 bool isValidFilePath(std::string_view path);
 
-/// Whether this device can edit a photo of this format and media type. `format` is the photo's
-/// subtype at the service; a missing one counts as "jpeg". Without a `contentType`, the photo can't
-/// be edited.
+/// Whether this device can edit a photo. `format` is the photo's subtype at the service, which has
+/// to be "jpeg" or missing. `contentType` must not be missing, and has to be one that this device
+/// can edit.
 bool canDevelopAsset(std::optional<std::string_view> format,
                      std::optional<std::string_view> contentType);
 

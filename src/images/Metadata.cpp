@@ -17,7 +17,8 @@ const Exiv2::byte* bytesOf(std::string_view text) {
   return reinterpret_cast<const Exiv2::byte*>(text.data());
 }
 
-/// Exiv2 has a single XMP parser for the whole process, and needs a mutex for it.
+/// Prepares Exiv2 at the first call. Exiv2 has a single XMP parser for the whole process, and needs
+/// a mutex for it.
 void prepareLibrary() {
   static std::mutex mutex;
   static std::once_flag isPrepared;

@@ -33,8 +33,9 @@ struct Changes {
   std::optional<std::string> captureDate = {};
 };
 /// Returns `jpeg`, which was made from `source`, with the metadata of `source` and the changes.
-/// Leaves out what only describes the source's own pixels: its orientation, colour space and
-/// embedded thumbnail. Leaves out metadata that can't be written, too.
+/// `picture` is what the codec's `readFacts` has returned for `source`. Leaves out what only
+/// describes the source's own pixels: its orientation, colour space and embedded thumbnail. Leaves
+/// out metadata that can't be written, too.
 std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
                   const Changes& changes);
 

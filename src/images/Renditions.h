@@ -21,10 +21,10 @@ struct Renditions {
   /// Makes the renditions from pixels that are already decoded, at least as large as
   /// `scaleFor(whole)` demands. `whole` is the size of the whole photo.
   static Renditions of(const Bitmap& pixels, Size whole);
-  /// Returns the sizes that the renditions of a photo of that size have.
   struct Sizes {
     Size thumbnail, thumbnail2x, preview;
   };
+  /// Returns the sizes that the renditions of a photo of that size have.
   static Sizes sizesFor(Size whole) noexcept;
   /// Stores the JPEGs in the record's fields `thumbData`, `thumbnail2xData` and `previewData`.
   void addTo(Table& record) &&;

@@ -12,7 +12,8 @@ namespace talvo::HxImport {
 ///   sha256Hash         the digest of the original
 ///   originalData       the original's bytes, for a photo
 ///   fileCreationDate   for a file
-///   alreadyCopiedPath  the path of a copy, if the photo library made one; the caller may move it
+///   alreadyCopiedPath  the path of a copy, if the photo library made one. The caller has to
+///                      move or delete it
 /// Fails if the file can't be read or decoded. Blocks its thread: use ImportReader.h instead.
 Promise<Table> analyzeAssetMapper(ImportItem item);
 

@@ -15,11 +15,13 @@ namespace talvo::ImportDuplicates {
 Promise<Value, Value> findP(Catalog& catalog, const ImportItem& item, std::string_view sha256);
 
 /// Whether this device doesn't have the asset's original, and the service doesn't confirm that it
-/// has it. Another device may still have it.
+/// has it. Another device may still have it. False if there is no such asset.
 Promise<bool> lacksOriginalP(Catalog& catalog, std::string assetId);
 
-/// Handles an item that the catalog already has as the asset `assetId`. If the asset's original is
-/// missing, restores it from the item. Otherwise only deletes a copy that was made for the import.
+/// Handles an item that the catalog already has. `assetId` and `isOriginalLost` are the result of
+/// `findP`. If the original is lost, restores it from the item; unless the import is automatic,
+/// also if `lacksOriginalP` is true. Otherwise deletes the copy that the photo library made for the
+/// import, if there is one.
 Promise<void> restoreOrDiscardP(Catalog& catalog, ImportItem item, ZuCatImport::NewPhoto photo,
                                 std::string assetId, bool isOriginalLost);
 

@@ -9,7 +9,7 @@ namespace talvo {
 
 /// A photo or video to import: a file, its bytes, or an asset of the device's photo library.
 struct ImportItem {
-  std::string filePath = {};
+  std::string filePath = {};  ///< with `originalData`, this gives only the photo's name
   std::string assetUrl = {};
   Ref<DataBlob> originalData = {};
   /// The file in which CameraShots.h keeps the bytes until the catalog has them.

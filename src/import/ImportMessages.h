@@ -5,8 +5,8 @@
 // Files are ordered by the day on which they were created: the latest day first, and each day from
 // its beginning.
 //
-// The response to an import arrives when all of its items have been processed. A single item may
-// fail without failing the import; `getStatusCallback` reports it.
+// The response to an import arrives when all of its items have been processed, or when the import
+// is canceled. A single item may fail without failing the import; `getStatusCallback` reports it.
 
 #include "runtime/workers/Ask.h"
 
@@ -23,7 +23,8 @@ using MaybeText = std::optional<std::string>;
 
 /// Imports all files below a folder.
 inline constexpr Ask<void(Text, Text, Text folder, MaybeText albumId)> importFolder{"importFolder"};
-/// Imports a file. Stores the new asset's id in the preference `prefKey`.
+/// Imports a file. Stores the new asset's id in the preference `prefKey`. Fails if the file's
+/// extension isn't supported.
 inline constexpr Ask<void(Text, Text, Text path, MaybeText albumId, MaybeText prefKey)> importFile{
     "importFile"};
 /// Imports files, and all files below folders. The options are `albumId`, `autoCorrect` and
@@ -33,15 +34,17 @@ inline constexpr Ask<void(Text, Text, Table paths, std::optional<Table> options)
 /// Imports a photo from its bytes, of which there may be no other copy. They are kept
 /// (CameraShots.h) until the catalog has the photo. Fails if they can't be kept. `path` gives the
 /// photo's name.
-inline constexpr Ask<void(Text, Text, Ref<DataBlob>, MaybeText path, MaybeText locationName,
+inline constexpr Ask<void(Text, Text, Ref<DataBlob>, MaybeText path, MaybeText unused,
                           std::optional<bool> isFromInAppCamera, MaybeText albumId)>
     importData{"importData"};
 /// Imports assets of the device's photo library, given by their URLs.
-inline constexpr Ask<void(Text, Text, Table urls, MaybeText, MaybeText albumId)> importAssets{
-    "importAssets"};
-inline constexpr Ask<void(Text, Text, Text url, MaybeText, MaybeText albumId)> importAsset{
+inline constexpr Ask<void(Text, Text, Table urls, MaybeText unused, MaybeText albumId)>
+    importAssets{"importAssets"};
+inline constexpr Ask<void(Text, Text, Text url, MaybeText unused, MaybeText albumId)> importAsset{
     "importAsset"};
-/// Imports everything that is new in the device's photo library. Only for phones and tablets.
+/// Imports all photos that are new in the device's photo library. Also imports new videos if the
+/// preference "autoImport_includeVideos" is set. Fails on a desktop. If an automatic import is
+/// already running, the response arrives at once.
 inline constexpr Ask<void(Text, Text)> autoImport{"autoImport"};
 
 /// Returns the preference with the number of selected files and photos that were skipped because
@@ -61,7 +64,7 @@ inline constexpr Ask<void(MaybeText catalogId)> cancelAllAutoImportRequests{
 /// Returns an event that reports what happens from now on. Each report has a status, a path or URL,
 /// and a record of counts:
 ///
-///   importStarted                              a request has begun
+///   importStarted                              a request has begun, other than an automatic one
 ///   totalQueueEntries, processedQueueEntries   the record contains the new value of both
 ///   imported, duplicate, failed                the result of one item
 ///   failedLowDiskSpace                         an item didn't fit on the disk; all are canceled
@@ -74,8 +77,7 @@ inline constexpr Ask<Behavior<Value>()> progressB{"progressB"};
 
 /// Writes the statistics of the last imports to the log.
 inline constexpr Ask<void()> dumpImportStats{"dumpImportStats"};
-/// Whether the duration of an operation should be logged: one in each tenth of an import, and all
-/// long ones.
+/// Whether to log that an operation took `elapsed` seconds; see LkImportJpegServiceMetrics.h.
 inline constexpr Ask<bool(Text name, double elapsed)> shouldPrintImportMetricsP{
     "shouldPrintImportMetricsP"};
 

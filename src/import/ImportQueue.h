@@ -32,7 +32,8 @@ class ImportQueue final : public ModuleState {
   /// file as failed at the end.
   bool queueFilePath(const Handler& handler, const std::string& path, ImportItem item);
 
-  // Complete requests (ImportQueue_requests.cpp).
+  // Complete requests (ImportQueue_requests.cpp). Their promises resolve when the request has
+  // ended.
 
   /// Imports files, and all files below folders. `pattern` has the properties that all items share.
   AnyPromise importPaths(const std::string& catalogId, const std::string& userId,
@@ -40,7 +41,8 @@ class ImportQueue final : public ModuleState {
   AnyPromise importAssets(const std::string& catalogId, const std::string& userId,
                           const Table& urls, const MaybeText& albumId);
   AnyPromise autoImport(const std::string& catalogId, const std::string& userId);
-  /// Imports a photo that arrived as bytes. Stores it in a file before doing anything else.
+  /// Imports a photo that arrived as bytes. Stores it in a file before doing anything else, and
+  /// fails if that isn't possible.
   AnyPromise importShot(const std::string& catalogId, const std::string& userId,
                         const ImportItem& shot);
   /// Imports the shots that were kept but not imported yet: now, and whenever a user signs in.
@@ -79,15 +81,14 @@ class ImportQueue final : public ModuleState {
   /// Adds files, and all files below folders, to the request. Returns how many there were.
   size_t addPaths(const Handler& handler, const std::vector<std::string>& paths,
                   const ImportItem& pattern);
-  /// Adds the assets that the catalog doesn't have to the request. The others are only added to the
-  /// album.
+  /// Adds to the request those assets that the catalog lacks. Adds the others only to the album.
   Running<void> addAssetsP(Handler handler, Table urls, MaybeText albumId);
   Promise<void> addAssetP(Handler handler, std::string url, MaybeText albumId);
   /// Imports the shots of a user that were kept but not imported, for example because the disk was
   /// full.
   void importKeptShots(const std::string& userId);
   bool isWaiting(const std::string& keptPath) const;
-  /// Adds the assets to the request that no automatic import has processed yet.
+  /// Adds to the request those assets that no automatic import has processed yet.
   Running<void> addNewAssetsP(Handler handler);
   Promise<void> addEachNewAssetP(Handler handler);
 

@@ -20,8 +20,8 @@ namespace talvo::ImportSteps {
 ///   "duplicate", id          the catalog already has the photo
 ///   "duplicateAddedToAlbum"  the catalog already has the photo, and it has been added to the album
 ///   "LowDiskSpace"           the disk is too full to import anything
-/// If the catalog had the photo without its original, the original is restored, and the promise
-/// resolves with the status "recovered".
+/// If the catalog has the photo, but its original was lost, the original is restored, and the
+/// promise resolves with the status "recovered".
 AnyPromise importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
                        std::shared_ptr<LkImportStats::Run> run);
 

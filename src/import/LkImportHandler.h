@@ -30,11 +30,11 @@ class LkImportHandler final : public Closeable {
   const std::shared_ptr<LkImportStats::Run>& run() const noexcept { return run_; }
 
   void addOne() noexcept { total_++; }
-  /// The import of an item begins. Until it's finished, the catalog stays open, even if the request
-  /// closes.
+  /// Call this when the import of an item begins. The catalog then stays open until
+  /// `finishedOneImport`, even if the request closes.
   void beginOne() noexcept { isInWork_ = true; }
   void finishedOneImport();
-  /// All items have been added to the request.
+  /// Call this when all items have been added. The request then closes after the last of them.
   void markAllQueued();
   bool isEmpty() const noexcept { return total_ == 0; }
 

@@ -19,8 +19,9 @@ class LkImportJpegServiceMetrics {
   /// Resets the counts when all imports are done.
   void resetQueueEntryCounts();
 
-  /// Whether the duration of an operation should be logged: one for each name in each tenth of the
-  /// imports, and all long ones.
+  /// Whether to log that the operation `name` took `elapsed` seconds. True once for each name in
+  /// each tenth of the imports, and for all operations of more than 7 seconds. False until the
+  /// first item has been processed.
   bool shouldPrintImportMetrics(const std::string& name, double elapsed);
 
   /// Registers the module "LkImportJpegServiceMetrics". Threads that have nothing to do with

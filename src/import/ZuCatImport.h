@@ -49,9 +49,11 @@ Promise<void> checkSpaceP(Catalog& catalog);
 /// digest.
 Running<void> restoreOriginalP(Catalog& catalog, std::string assetId, NewPhoto photo);
 
-/// These resolve with the name of the device that imported the photo, and with the id of the user.
-/// They fail if the photo's document doesn't contain this.
+/// Resolves with the name of the device that imported the photo. Fails if the photo's document
+/// doesn't contain it.
 Promise<std::string> getImportDeviceForPhotoP(Catalog& catalog, std::string_view assetId);
+/// Resolves with the id of the user who imported the photo. Fails if the photo's document doesn't
+/// contain it.
 Promise<std::string> getImportedByForPhotoP(Catalog& catalog, std::string_view assetId);
 
 }  // namespace talvo::ZuCatImport

@@ -19,7 +19,7 @@ class HxZuFileLock final : public Closeable {
   HxZuFileLock(const Catalog& catalog, std::string_view path);
 
   /// Resolves with the path once the file is locked. Fails with "File no longer exists" if there is
-  /// no such file.
+  /// no such file, or if it is just being deleted or moved.
   Promise<std::string> lockedFilePathP() const;
 
   std::string_view className() const noexcept override { return "HxZuFileLock"; }

@@ -4,10 +4,11 @@
 //
 //   - deletes the least recently used previews and originals, if less disk space is free than
 //     HxZuPurgeSettings::purgeThreshold. It only deletes files that the service has, too, and asks
-//     the service for each original before it deletes that;
+//     the service for each original before it deletes that. It deletes no originals if the user
+//     wants to keep all of them on this device;
 //   - deletes entries of the data cache that no photo refers to;
 //   - moves originals that the service has to the caches folder, where they may be purged, unless
-//     the user wants to keep all originals on this device;
+//     the user wants to keep all of them;
 //   - removes files that a killed import has left behind (StrayOriginals.h), once after each start.
 //
 // An original that is locked (HxZuFileLock.h) is neither deleted nor moved. The agent lives on the
@@ -31,13 +32,13 @@ class HxZuPurgeAgent final : public Closeable {
   /// scheduled or running.
   void schedulePurgeSession(double delay = kPause);
 
-  // Purging everything means to delete all files that the service has, however much disk space is
-  // free.
+  // Purging everything means to delete all previews and originals that the service has, however
+  // much disk space is free.
 
   void setPurgeAllEnabled();
   void setPurgeAllDisabled();
-  /// Resolves when everything is purged, or after `setPurgeAllDisabled`. Fails if a session fails,
-  /// or if the agent closes.
+  /// Resolves when everything is purged, or after `setPurgeAllDisabled`. Fails if some files can't
+  /// be deleted, if a session fails, or if the agent closes.
   Promise<void> purgeFinishedP() const;
 
   std::string_view className() const noexcept override { return "HxZuPurgeAgent"; }
@@ -53,11 +54,11 @@ class HxZuPurgeAgent final : public Closeable {
   Promise<void> sessionP();
   Promise<void> purgeForSpaceP();
   Promise<void> purgeVictimsInListP(Rows victims, double spaceNeeded);
-  /// Deletes one rendition or original. Resolves with false if the file has to stay, for example
-  /// because somebody is reading it.
+  /// Deletes one rendition or original. `key` is its key in the data cache, or the original's path.
+  /// Resolves with false if the file has to stay, for example because somebody is reading it.
   Promise<bool> purgeP(std::string photoId, std::string renditionName, std::string key);
-  /// Asks the service for those of the victims that are originals. `confirmed_` then has the paths
-  /// of those that it has.
+  /// Asks the service which originals among the victims it has, and stores their paths in
+  /// `confirmed_`.
   Promise<void> confirmP(Rows victims);
   Promise<void> confirmOriginalP(Table original);
   Promise<void> compareCacheP();
@@ -77,7 +78,7 @@ class HxZuPurgeAgent final : public Closeable {
 
   Ref<LkPromiseResolver> purgingAll_;  // set while everything is purged
   Promise<void> purgeFinished_;
-  int purged_ = 0;  // in this session
+  int purged_ = 0;                   // in this session
   std::set<std::string> confirmed_;  // paths of originals that the service has
   // Ids of photos whose files couldn't be deleted or moved. They are tried again after all others.
   Table stuck_;

@@ -7,8 +7,8 @@
 
 namespace talvo::HxZuPurgeSettings {
 
-/// Returns the minimum of free disk space, in bytes. With less, nothing is imported and no original
-/// is downloaded. Outside of distribution builds, the preference
+/// Returns the minimum of free disk space, in bytes. With less, nothing is imported, and
+/// ZuOriginalsAgent.h downloads nothing. Outside of distribution builds, the preference
 /// "HxZuPurgeSettings_minimumSpaceOverride" replaces the minimum; it's in MiB.
 uint64_t minimumFreeSpace();
 /// Returns the free disk space, in bytes, below which the app deletes files that the service has.

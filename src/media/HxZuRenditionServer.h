@@ -81,7 +81,8 @@ class HxZuRenditionServer final : public Closeable {
   /// Reduces the number of thumbnails in memory while a phone is busy with a large task.
   void setUseMinimalThumbnailCache(bool isMinimal);
 
-  /// Records for the diagnostic log when a screen requested the photo. Without a time, this is now.
+  /// Records for the diagnostic log when a screen requested the photo: at this time of the
+  /// process's monotonic clock, or now.
   void recordRequestStart(const std::string& photoId, std::optional<double> time = {}) {
     timings_->begin(photoId, time);
   }

@@ -26,8 +26,9 @@ Outcome describe(const Outcome& saved) {
 
 }  // namespace
 
-Outcome LkAssetsLibraryExportService::saveAsset(const std::string& name, const std::string& file) {
-  return describe(LkFileUtils::copyToUniquelyNamedFile(file, pathFor(name)));
+Outcome LkAssetsLibraryExportService::saveAsset(const std::string& name,
+                                                const std::string& sourcePath) {
+  return describe(LkFileUtils::copyToUniquelyNamedFile(sourcePath, pathFor(name)));
 }
 
 Outcome LkAssetsLibraryExportService::saveAsset(const std::string& name, const DataBlob& bytes) {

@@ -9,10 +9,10 @@
 
 namespace talvo::LkAssetsLibraryExportService {
 
-// Both functions return the URL of the new asset and the SHA-256 of its file. If the name is taken,
-// the file gets a similar one.
+// Both functions return the URL of the new asset and the SHA-256 of its file, or an error if it
+// can't be saved. If the name is taken, the file gets a similar one.
 
-Outcome saveAsset(const std::string& name, const std::string& file);
+Outcome saveAsset(const std::string& name, const std::string& sourcePath);
 Outcome saveAsset(const std::string& name, const DataBlob& bytes);
 
 }  // namespace talvo::LkAssetsLibraryExportService

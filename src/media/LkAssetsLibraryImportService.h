@@ -16,7 +16,7 @@ struct Options {
 Promise<Table, std::optional<std::string>> getAssetsListP(const Options& options = {});
 /// Resolves with one asset: its `originalFilename`, its `creationDate`, and either its bytes as
 /// `originalData` or, for a video, the path of a copy as `alreadyCopiedPath`. The caller has to
-/// move or delete the copy.
+/// move or delete the copy. Fails, or raises an Error, if the asset can't be read.
 Promise<Table> makeAssetDataRequestP(std::string_view url);
 /// Whether the URL belongs to a video. `makeAssetDataRequestP` makes a copy of a video's file.
 bool isVideo(std::string_view url);

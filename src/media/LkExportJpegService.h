@@ -26,11 +26,11 @@ struct Export {
   ///                                                  originals were downloaded, or already here
   ///   deleted, originalUnavailable, networkError, miscError
   ///                                                  how many photos failed, by reason
-  /// Fails with "another_export_in_progress" while another export is running.
+  /// Resolves with true alone if there are no photos to export. Fails with
+  /// "another_export_in_progress" while another export is running.
   AnyPromise resultP;
-  /// The number of the current photo, from 1, and the name of its exported file.
-  Behavior<double> progressB;
-  Behavior<Value> fileNameB;
+  Behavior<double> progressB;  ///< the number of the current photo, from 1
+  Behavior<Value> fileNameB;   ///< the name of the current photo's exported file
 };
 /// Exports photos. `askToResume` is called if the export is still paused when the app returns to
 /// the foreground.
@@ -41,7 +41,8 @@ void cancelMultipleExport();
 void pauseMultipleExport();
 void resumeMultipleExport();
 
-// These handle a single photo, even while an export is running. `photo` is its document.
+// These handle a single photo, even while an export is running. `photo` is its document, and
+// `original` the path of its original.
 
 /// Renders the photo with its edits as a JPEG file. LkFileUtils.h describes `target`. The file's
 /// metadata contains the capture date of the document, or that of the original file if

@@ -23,7 +23,8 @@ struct Sharing {
   Behavior<double> progressB;  ///< how many photos have been processed
 };
 /// Starts to share the photos. Returns std::nullopt if the list is empty, or if another batch is
-/// running. Raises an Error if the service isn't "email", "facebook" or "flickr".
+/// running. Raises an Error if the service isn't "email", "facebook" or "flickr". PhotoBatch.h
+/// describes `askToResume`.
 std::optional<Sharing> shareMultiplePhotosP(Catalog& catalog, std::string_view service,
                                             const Table& photoIds,
                                             std::function<void()> askToResume = {});

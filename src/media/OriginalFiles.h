@@ -26,18 +26,18 @@ inline constexpr OriginalKind kLatestOriginal{"latestOriginal", AssetFields::lat
 /// there is no such file. Raises an Error if the disk can't be read.
 std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind& kind);
 
-/// Asks the service whether it has the original. It may have lost it since it was uploaded, for
-/// example when the service was restored from a backup. Then this is recorded in the photo's
+/// Asks the service whether it has the original now. The service may have lost the file since the
+/// upload, for example because it was restored from a backup. Then this is recorded in the photo's
 /// document, and whichever device has the file uploads it again. Resolves with false, too, if the
 /// service can't be reached. `photo` is the photo's document.
 Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Table photo,
                               const OriginalKind* kind);
 
+enum class OriginalsPlace : uint8_t { documents, caches };
 /// Moves an original to the documents folder, where it stays, or to the caches folder, where it may
 /// be purged, and records the new path in the photo's document. If the file no longer exists,
 /// removes its path from the document. `photo` has to be the current document. A `claim` on the
 /// file (FileLocks.h) is held until the move has ended, even if the promise is dropped.
-enum class OriginalsPlace : uint8_t { documents, caches };
 Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,
                             const Table& photo, const OriginalKind& kind, OriginalsPlace place,
                             const std::shared_ptr<void>& claim = nullptr);

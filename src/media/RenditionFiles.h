@@ -22,9 +22,10 @@ class RenditionFiles final : public Object {
   /// The original. It's downloaded, but not stored.
   static constexpr AssetPicture kMaster{"master", "", AssetFields::master, AssetFields::masterLink};
 
-  /// Resolves with the rendition's JPEG, and downloads it first if necessary. Resolves with
-  /// std::nullopt if the data cache has lost the JPEG. With `asStored`, a downloaded JPEG is
-  /// stored, and then read from the data cache.
+  /// Resolves with the rendition's JPEG. Downloads it first if necessary, and stores it in the data
+  /// cache. With `asStored`, a downloaded JPEG is then read from there. Resolves with std::nullopt
+  /// if the data cache has lost the JPEG. Fails if the photo is unknown, or if neither this device
+  /// nor the service has the rendition.
   Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string photoId,
                                                           const AssetPicture* rendition,
                                                           bool asStored = false);
@@ -40,8 +41,10 @@ class RenditionFiles final : public Object {
   /// contains it. Until the first download, the value is `md5`.
   AnyBehavior downloadedMd5B(const std::string& photoId, const AssetPicture& rendition,
                              const Value& md5);
-  /// Downloads or remakes a rendition that the data cache has lost, for example because it was
-  /// damaged.
+  /// Called when the data cache has lost the JPEG with this MD5, for example because it was
+  /// damaged. Makes the rendition again from the original, or removes its record from the photo's
+  /// document, so that `downloaderB` downloads it. Does nothing if neither is possible, or if the
+  /// document has another MD5 by now.
   Running<void> replaceMissingP(std::string photoId, const AssetPicture* rendition,
                                 std::string md5);
 

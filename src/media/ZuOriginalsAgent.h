@@ -15,7 +15,7 @@ class ZuOriginalsAgent final : public Closeable {
   ZuOriginalsAgent(std::string_view catalogId, std::string_view userId);
 
   /// Makes sure that the photo's base original and latest original are in the documents folder.
-  /// Downloads them if necessary.
+  /// Downloads them if necessary. Fails if this isn't possible, or if the disk is too full.
   Promise<Value> downloadOriginalP(std::string_view photoId) const;
 
   std::string_view className() const noexcept override { return "ZuOriginalsAgent"; }

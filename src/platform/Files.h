@@ -22,8 +22,8 @@ namespace talvo {
 
 class DiskError final : public Error {
  public:
-  /// The message consists of the action that failed, the path and the reason: "Can't write
-  /// /home/ann/notes.txt: the disk is full". `code` is the value of errno.
+  /// `DiskError("write", path, ENOSPC)` has the message "Can't write /home/ann/notes.txt: the disk
+  /// is full". `code` is the value of errno.
   DiskError(std::string_view action, std::string_view path, int code);
   bool is(std::errc reason) const noexcept { return code_ == static_cast<int>(reason); }
 

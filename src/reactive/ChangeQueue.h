@@ -10,8 +10,8 @@ namespace talvo {
 class ChangeQueue {
  public:
   /// Calls `change` after all earlier changes have finished, whether they succeeded or failed.
-  /// `change` returns a promise, and this returns its outcome. If an earlier change is canceled,
-  /// those that wait for it are canceled too.
+  /// `change` returns a promise, and `addP` returns a promise with the same outcome. If an earlier
+  /// change is canceled, those that wait for it are canceled too.
   template <class F>
   auto addP(F change) {
     const auto changed = !latest_ || latest_->isResolved()

@@ -146,12 +146,12 @@ inline constexpr bool kIsOfViews = false;
 template <template <class...> class Of, class... T>
 inline constexpr bool kIsOfViews<Of<T...>> = (kIsView<T> || ...);
 
-/// Converts to any type, and below only to views. Used to test what a struct can be initialised
-/// with.
+/// Converts to any type. Stands for the fields in front of the one that is tested.
 struct AnyField {
   template <class T>
   operator T() const;
 };
+/// Converts to any view, but to no other type. Used to test whether a struct's field is a view.
 struct ViewField {
   template <class T>
   requires kIsView<T>

@@ -1,8 +1,8 @@
 #pragma once
 
-// Stores a value in a node. If the value is or contains other nodes (a behaviour's value is often
-// another behaviour, or a table of them), the node that stores the value is their holder, like that
-// of the handles in its callables (see HandleHolder.h).
+// Stores a value in a node. The value may be or contain other nodes: a behaviour's value is often
+// another behaviour, or a table of them. The node that stores the value only keeps these alive
+// while it is alive itself, as with the handles in its callables (see HandleHolder.h).
 
 #include "reactive/LkRPackedValues.h"
 #include "reactive/NodeGraph.h"

@@ -13,7 +13,8 @@ namespace talvo::LkPCallLoops {
 
 /// Calls `action` with each item that `next` returns, until that returns an empty Ref, pointer or
 /// std::optional. If `action` fails, calls `onError(message, item)` and continues with the next
-/// item. If `next` or `onError` fails, the loop ends and its error message is returned.
+/// item. If `next` or `onError` fails, the loop ends and returns the message of that error.
+/// Otherwise it returns std::nullopt.
 ///
 /// The loop only enters a `try` block again after a failure, so items that succeed have no extra
 /// cost.

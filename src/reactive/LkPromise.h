@@ -16,7 +16,7 @@ class LkPromiseAction;
 class PromiseEngine;
 class PromiseResolver;
 
-/// Takes its outcome from a promise: another promise, or an action.
+/// Base class of promises and actions, which can take their outcome from a promise.
 class PromiseTarget : public Closeable {
  protected:
   PromiseTarget();

@@ -19,7 +19,7 @@ namespace talvo {
 class LkPromiseAction;
 
 /// Owns one action at a time. Giving it another action closes the previous one. An action leaves
-/// its slot when it has run.
+/// its slot just before its callback runs.
 class ActionSlot {
  public:
   ActionSlot() = default;
@@ -39,6 +39,9 @@ class ActionSlot {
 class LkPromiseAction : public PromiseTarget {
  public:
   std::string_view className() const noexcept override { return "LkPromiseAction"; }
+
+  // An action is kept by one owner, slot or pool. `attachTo` and `runUntilDone` raise an Error if
+  // it already has one. So does `attachTo` if `owner` has closed before the promise has resolved.
 
   /// Makes `owner` keep this action until it has run. If `owner` closes before the promise
   /// resolves, the callback doesn't run.

@@ -76,10 +76,11 @@ struct PromiseAndResolver {
 struct ResolverLink {
   /// Whether the promise keeps the resolver alive.
   bool retained;
-  /// Whether the resolver is closed when nobody needs the promise. Otherwise it is only stopped.
+  /// Whether the resolver is closed if its promise is dropped while the resolver works for it.
+  /// Otherwise only the resolver's `stopResolution` is called.
   bool closeTarget;
 };
-/// Creates a promise that `resolver` settles.
+/// Creates a promise that `resolver` settles. Raises an Error if `resolver` already has a promise.
 [[nodiscard]] AnyPromise promiseForResolverP(Ref<PromiseResolver> resolver, ResolverLink link);
 
 /// Calls `fn` for each element of a list, or of the list that a promise brings. If `fn` returns
@@ -93,8 +94,9 @@ template <Callback F>
 Promise<Table> mapArrayP(F fn, Value list, double limit = 1);
 
 /// Returns a promise that waits for all promises among the values, and for those inside tables. It
-/// resolves with all data: the first value of each promise, but all values of the last one. If a
-/// promise fails, it resolves with that failure.
+/// resolves with the values. Each promise among them is replaced by the first value of its data,
+/// but a promise at the end of `values` by all values of its data. If a promise fails or is
+/// canceled, the returned promise ends in the same way.
 AnyPromise argTupleP(Values values);
 /// Waits for the arguments as `argTupleP` does, then calls `fn` with their data. What `fn` returns
 /// may contain promises again.
@@ -113,10 +115,12 @@ auto liftP(F fn) {
   };
 }
 /// Returns a promise that resolves with a copy of the table in which each promise, at any depth, is
-/// replaced by its data.
+/// replaced by the first value of its data. Raises an Error if the table contains an event or a
+/// behaviour.
 Promise<Table> tableP(const Table& pattern);
 /// Calls `step` again and again, waiting for each promise that it returns, until the first value of
-/// the result is true. Resolves with that last result. Stops at the first outcome that isn't data.
+/// the result is neither false nor absent. Resolves with that last result. Stops at the first
+/// outcome that isn't data.
 template <Callback F>
 AnyPromise repeatUntilP(F step);
 

@@ -89,10 +89,10 @@ struct FollowedFor<Behavior<T...>> {
 
 }  // namespace detail
 
-/// The type of behaviour that an operator returns for the function F. For `BehaviorFollowing`, F
-/// returns behaviours, and the operator returns one that holds their values.
+/// The type of behaviour that `mapB` and similar operators return for the function F.
 template <class F>
 using BehaviorBy = typename detail::HeldFor<std::remove_cvref_t<ResultOf<F>>>::Type;
+/// The type of behaviour that `mapSwitchB` returns for the function F, which returns behaviours.
 template <class F>
 using BehaviorFollowing = typename detail::FollowedFor<std::remove_cvref_t<ResultOf<F>>>::Type;
 
@@ -154,7 +154,8 @@ class Node : public GraphNode {
   // is ignored, but printed to the console in debug mode. After a sink has been closed, its
   // callback is no longer called.
 
-  /// Calls `callback` with each value.
+  /// Calls `callback` with each value that is sent from now on. For a behaviour's current value
+  /// too, use `onDataB`.
   Event onDataE(NodeFunction callback);
   /// Calls `callback` with the message of each error.
   Event onErrorE(NodeFunction callback);
@@ -167,7 +168,8 @@ class Node : public GraphNode {
 
   /// Returns an event that sends `value` in place of each value.
   Event constantE(Packed value = {});
-  /// Returns an event that sends the first `count` values and errors, and then ends.
+  /// Returns an event that sends the first `count` values and errors, and then ends. Raises an
+  /// Error if `count` isn't positive.
   Event takeE(double count);
   /// Returns an event that sends everything up to the first error, including that, and then ends.
   Event endAfterErrorE();
@@ -184,7 +186,8 @@ class Node : public GraphNode {
   /// Limits how often values are sent. The first value is sent immediately and begins a quiet
   /// period of length `delay`. Of the values that arrive during the period, only the last is sent,
   /// when the period ends; it begins the next period. An error is sent immediately and ends the
-  /// period. With `startsQuiet`, a quiet period begins right away.
+  /// period; a value that was waiting is dropped. With `startsQuiet`, a quiet period begins right
+  /// away.
   Event calmE(Delay delay, bool startsQuiet = false);
 
   /// Returns an event that switches between nodes: `function` is called with each value of this
@@ -193,8 +196,8 @@ class Node : public GraphNode {
   Event mapSwitchE(NodeFunction function);
   Event closingMapSwitchE(NodeFunction function);
 
-  /// Describes everything that this node sends in a line of text, and passes that to `hook`.
-  /// Without a hook, the text is printed to the console.
+  /// Calls `hook` with a line of text for each value, error or end that this node sends. The line
+  /// contains `name`. Without a hook, it is printed to the console.
   void setDebugHook(std::string name, std::function<void(std::string_view line)> hook = {});
   void removeDebugHook() noexcept { debugHook_ = nullptr; }
   std::string toText() const override { return "LkReactive: " + std::string(className()); }
@@ -283,7 +286,11 @@ class BehaviorNode : public Node {
   /// starts with the current value.
   AnyBehavior calmB(Delay delay, bool startsQuiet = false);
 
+  /// Returns a behaviour that always holds the value of this one. Closing the returned behaviour
+  /// doesn't close this one. For `autoClose`, see `relayE`.
   AnyBehavior relayB(bool autoClose = false);
+  /// Returns a behaviour that always holds the value of this one. Closing the returned behaviour
+  /// has no effect.
   AnyBehavior noCloseRelayB();
   /// Returns this behaviour itself.
   AnyBehavior relayForAutoCloseB() { return AnyBehavior(this); }
@@ -300,9 +307,9 @@ class BehaviorNode : public Node {
     return BehaviorFollowing<F>(mapSwitchB(NodeFunction(std::move(function))));
   }
   AnyBehavior closingMapSwitchB(NodeFunction function);
-  /// Returns a behaviour that holds the value of another one: of the behaviour that a method of
-  /// this behaviour's object returns. When the object changes, the method is called again.
-  /// `otherwise` works as in `mcallB`.
+  /// Calls a method of the object that this behaviour holds. The method returns another behaviour,
+  /// and the result always holds the value of that one. When this behaviour gets another object,
+  /// the method is called again. `otherwise` works as in `mcallB`.
   template <class Method>
   AnyBehavior mcallSwitchB(Method method, std::optional<Value> otherwise = std::nullopt);
   /// Returns a behaviour that holds this one's value, followed by the values of
@@ -351,8 +358,8 @@ class Behavior : public AnyBehavior {
   explicit Behavior(std::same_as<AnyBehavior> auto behavior) : AnyBehavior(std::move(behavior)) {}
   explicit Behavior(const VariableBehavior& behavior) : AnyBehavior(behavior) {}
   template <class... U>
-  requires(sizeof...(U) > 0 && detail::kTakesAll<std::tuple<T...>, U...>)
-      Behavior(const Behavior<U...>& behavior)
+    requires(sizeof...(U) > 0 && detail::kTakesAll<std::tuple<T...>, U...>)
+  Behavior(const Behavior<U...>& behavior)
       : AnyBehavior(static_cast<const AnyBehavior&>(behavior)) {}
 
   const Behavior* operator->() const noexcept { return this; }
@@ -491,7 +498,8 @@ Function liftB(const Function& function);
 /// end in "B".
 Table lift(const Table& functions);
 /// Returns a behaviour that holds a copy of the table in which each behaviour, at any depth, is
-/// replaced by its current value. Closing the result closes these behaviours.
+/// replaced by its current value. Closing the result closes these behaviours. Raises an Error if
+/// the table contains an event or a promise.
 AnyBehavior tableB(const Table& pattern);
 
 /// Returns the behaviour that is cached under the key. Returns null, and removes it from the cache,
@@ -518,7 +526,7 @@ struct ObjectOrNone {
 };
 
 template <class R, class T, class F>
-NodeFunction callMethod(R T::*method, F otherwise) {
+NodeFunction callMethod(R T::* method, F otherwise) {
   return [method, otherwise](const ObjectOrNone<T>& value) -> Reaction {
     if (!value.object) return otherwise(value.none);
     return std::invoke(method, *value.object);

@@ -8,8 +8,9 @@
 namespace talvo::LkReactivePromiseBridge {
 
 /// Returns a behaviour that holds `startingValue` until the promise resolves, and then its data or
-/// error. Requests the promise's outcome until the behaviour is closed. Raises an Error if the
-/// promise has already resolved with something else than data or an error.
+/// error. If the promise is canceled, the behaviour keeps `startingValue` and ends. Requests the
+/// promise's outcome until the behaviour is closed. Raises an Error if the promise has already
+/// resolved with something else than data or an error, such as a cancel.
 AnyBehavior promiseToBehavior(const AnyPromise& promise, Packed startingValue = {});
 template <class... T>
 requires(sizeof...(T) > 0 && (!std::is_void_v<T> &&

@@ -17,7 +17,7 @@ inline constexpr Delay LATER = Delay::later();
 /// Returns an event that sends `true` after the delay and then ends. Raises an Error if the delay
 /// is negative.
 Event timerE(Delay delay);
-/// Returns an event that sends `true` every so many seconds.
+/// Returns an event that sends `true` again and again, each time after this number of seconds.
 Event repeatingE(double seconds);
 /// Returns a behaviour that holds `first`, and from the end of the delay on `next`. It ends then.
 AnyBehavior timedSeqB(Packed first, Delay delay, Packed next);

@@ -4,7 +4,7 @@
 
 namespace talvo {
 
-/// Closes a relay's input when its last relay with `autoClose` has closed.
+/// Closes the input of a relay when the last of the input's relays with `autoClose` has closed.
 class AutoClose {
  public:
   explicit AutoClose(HandleHolder& holder) : input_(holder) {}

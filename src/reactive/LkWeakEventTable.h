@@ -19,6 +19,8 @@ class LkWeakEventTable final : public Closeable {
   explicit LkWeakEventTable(Packed initial) : initial_(std::move(initial)) {}
   std::string_view className() const noexcept override { return "LkWeakEventTable"; }
 
+  // `eventE` and `behaviorB` raise an Error if the table has closed.
+
   /// Returns the event that sends what is posted to the key. All callers get the same event until
   /// one of them closes it.
   Event eventE(std::string_view key);

@@ -75,8 +75,8 @@ class NodeFunction {
     if (body_) body_->operation = operation;
     return std::move(*this);
   }
-  /// Sets a function that replaces a value which this function can't take. Without it, the value is
-  /// sent on unchanged.
+  /// Sets what happens to an absent value, an unknown value or an error that this function can't
+  /// take: the node sends what `replace` returns for it. By default, the node sends it unchanged.
   NodeFunction&& replaceMisfits(Packed (*replace)(Packed)) && noexcept {
     body_->replaceMisfit = replace;
     return std::move(*this);

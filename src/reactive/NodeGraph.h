@@ -193,8 +193,9 @@ class NodeGraph final : public ModuleState {
    private:
     NodeGraph& graph_;
   };
-  /// Gives one of the node's counted references to a holder, or takes it back.
+  /// Releases one counted reference to the node, and makes the holder keep the node alive instead.
   static void convertToHeld(GraphNode& node, const HandleHolder& holder);
+  /// Adds a counted reference to the node, and makes the holder stop keeping the node alive.
   static void convertToCounted(GraphNode& node, const HandleHolder& holder) noexcept;
 
   /// Makes the holder keep the node alive, without a counted reference.
@@ -260,7 +261,7 @@ class NodeRef : private NodeHandle {
  public:
   NodeRef() noexcept = default;
   NodeRef(std::nullptr_t) noexcept {}
-  /// For handles that are members of a node.
+  /// Makes an empty handle that is a member of a node. `holder` is that node's `handleHolder()`.
   explicit NodeRef(HandleHolder& holder) noexcept : NodeHandle(holder) {}
   explicit NodeRef(T* node) : NodeHandle(node) {}
   NodeRef(const NodeRef& other) : NodeHandle(other.get()) {}

@@ -29,9 +29,11 @@ class PromiseMethods {
   PromisedBy<F, T...> mapP(F handler) const {
     return derive<PromisedBy<F, T...>>(Role::transform, detail::Mapping<F>{std::move(handler)});
   }
+  /// Returns a promise that waits for this promise, and then for `next`, whose outcome it gets. If
+  /// this promise is canceled, so is the returned one.
   template <class... U>
-  Promise<U...> mapP(Promise<U...> promise) const {
-    return derive<Promise<U...>>(Role::transform, detail::Following(std::move(promise)));
+  Promise<U...> mapP(Promise<U...> next) const {
+    return derive<Promise<U...>>(Role::transform, detail::Following(std::move(next)));
   }
   /// Returns a promise with the result of calling `handler` with this promise's data. Any other
   /// outcome is passed on without a call.
@@ -39,17 +41,19 @@ class PromiseMethods {
   PromisedBy<F, T...> mapDataP(F handler) const {
     return derive<PromisedBy<F, T...>>(Role::transform, detail::DataMapping<F>{std::move(handler)});
   }
+  /// Returns a promise that waits for this promise, and then for `next`, whose outcome it gets. If
+  /// this promise ends without data, its outcome is passed on.
   template <class... U>
-  Promise<U...> mapDataP(Promise<U...> promise) const {
-    return derive<Promise<U...>>(Role::transform, detail::DataFollowing(std::move(promise)));
+  Promise<U...> mapDataP(Promise<U...> next) const {
+    return derive<Promise<U...>>(Role::transform, detail::DataFollowing(std::move(next)));
   }
   /// Like `mapDataP`, for callbacks that return several promises, or tables that contain promises.
   /// The new promise waits for all of them and resolves with their data (see
   /// LkPromises::argTupleP).
   template <Takes<T...> F>
   AnyPromise mapDataP_new(F handler) const;
-  /// Returns a promise with the same outcome, and calls `observer` first, also for a cancel. Errors
-  /// in `observer` are ignored.
+  /// Returns a promise with the same outcome. Calls `observer` before that promise resolves, also
+  /// for a cancel. What `observer` returns or throws is ignored.
   template <TakesOutcomeOf<T...> F>
   Promise<T...> observeP(F observer) const {
     return derive<Promise<T...>>(Role::observer, detail::Mapping<F>{std::move(observer)});
@@ -60,7 +64,7 @@ class PromiseMethods {
   }
   /// Returns a promise with this promise's outcome, but only resolves it after `waiter` has
   /// finished, successfully or not. If `waiter` is canceled, the new promise is canceled too.
-  /// `waiter` is a promise, or a callback that may return one.
+  /// `waiter` is a promise, or a callback as for `mapP` that may return one.
   template <class W>
   Promise<T...> waitForP(W waiter) const {
     return mapP(std::move(waiter))->mapP(self());
@@ -92,20 +96,20 @@ class PromiseMethods {
   // Consuming the outcome.
 
   /// Calls `callback` with the outcome, immediately if the promise has already resolved. Otherwise
-  /// the returned action must be given an owner, such as with `attachTo`; without one, the callback
-  /// is never called.
+  /// the returned action must be given an owner, such as with `attachTo`. If it is dropped without
+  /// one, the callback is never called.
   template <TakesOutcomeOf<T...> F>
   [[nodiscard]] Ref<LkPromiseAction> whenResolvedDo(F callback) const {
     Ref<LkPromiseAction> action = make<detail::CallbackAction<F>>(std::move(callback));
     promise().addTarget(*action);
     return action;
   }
-  /// Requests the outcome until the promise has resolved. The caller needn't keep the promise.
+  /// Requests the outcome until the promise has resolved. The caller needn't keep the promise,
+  /// since `pool` does. Without `pool`, the thread's own pool is used.
   void runUntilDone(Closeable* pool = nullptr) const {
     promise().actionWithoutCallback()->runUntilDone(pool);
   }
-  /// Requests the outcome until the promise has resolved, and returns this promise. The caller
-  /// needn't keep it.
+  /// Does the same as `runUntilDone`, and returns this promise.
   Running<T...> runUntilDoneP(Closeable* pool = nullptr) const { return {self(), pool}; }
   /// Requests the outcome until the promise has resolved or `owner` closes.
   Ref<LkPromiseAction> runAttachedTo(Closeable* owner) const {
@@ -173,8 +177,8 @@ class [[nodiscard]] Promise : public AnyPromise, public PromiseMethods<T...> {
 template <class... T>
 class Running : public Promise<T...> {
  public:
-  /// Takes a reference, because a coroutine that has ended immediately has already freed the memory
-  /// for a copy.
+  /// Calls `promise->runUntilDone(pool)`. Takes a reference, because a coroutine that has ended
+  /// immediately has already freed the memory for a copy.
   template <std::convertible_to<Promise<T...>> P>
   Running(const P& promise, Closeable* pool = nullptr) : Promise<T...>(promise) {
     (*this)->runUntilDone(pool);

@@ -21,11 +21,13 @@ class PromiseResolver : public Closeable {
  public:
   /// Called when somebody requests the outcome, and again whenever the priority changes.
   virtual void startResolution(double priority) { (void)priority; }
-  /// Called when nobody requests the outcome any more.
+  /// Called when nobody requests the outcome any more. By default it closes this resolver, which
+  /// cancels the promise.
   virtual void stopResolution() { close(); }
 
-  /// Resolves the promise, or makes it follow another promise, and then closes this resolver.
-  /// Raises an Error if the promise can no longer be resolved, or if it would wait for itself.
+  /// Resolves the promise, or makes it follow another promise, and then closes this resolver. If
+  /// the promise no longer exists, only closes this resolver. Raises an Error if this resolver has
+  /// already closed or was never linked to a promise, or if the promise would wait for itself.
   void resolvePromise(Resolution resolution);
   /// Returns false if the promise has resolved or no longer exists, or if this resolver has closed.
   bool canResolvePromise() const noexcept;
@@ -51,7 +53,8 @@ class PromiseResolver : public Closeable {
   bool closesWithPromise_ = false;
 };
 
-/// A simple resolver. The code that gets the result calls `resolve`.
+/// A simple resolver, which `LkPromises::promiseP` creates. The code that gets the result calls
+/// `resolve`.
 class LkPromiseResolver final : public PromiseResolver {
  public:
   explicit LkPromiseResolver(bool obeysStop) : obeysStop_(obeysStop) {}

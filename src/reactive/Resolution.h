@@ -30,10 +30,10 @@ class Running;
 using AnyPromise = Promise<>;
 
 /// Says how a promise ends: with an outcome, with the same outcome as another promise, or with the
-/// same outcome as its source.
+/// same outcome as its source, which is the promise that it was derived from.
 class Resolution {
  public:
-  /// Ends the promise with the same outcome as its source promise.
+  /// Ends the promise with the same outcome as its source. Cancels a promise without a source.
   Resolution() = default;
   Resolution(Outcome outcome) : outcome_(std::move(outcome)), kind_(Kind::outcome) {}
   Resolution(Ref<LkPromise> promise) : promise_(std::move(promise)), kind_(Kind::promise) {}
@@ -233,9 +233,10 @@ concept TakesOutcomeOf = detail::TakesOutcome<F> ||
     (Callback<F> &&
      (sizeof...(T) == 0 || (Takes<F, std::string, T...> && Takes<F, std::string, std::string>)));
 
-/// Callbacks for individual statuses, to be given to `mapP`. The status of a cancel is "canceled".
-/// Instead of a callback, a status can also have a promise whose outcome is passed on. An outcome
-/// whose status has no handler is passed on unchanged.
+/// Callbacks for individual statuses, to be given to `mapP`, `observeP` or `whenResolvedDo`. The
+/// status of a cancel is "canceled", but `mapP` passes a cancel on without a call. Instead of a
+/// callback, a status can also have a promise whose outcome is passed on. An outcome whose status
+/// has no handler is passed on unchanged.
 ///
 ///   promise->mapP(Handlers().on("error", [](std::string_view message) { return fallback; }));
 class Handlers {

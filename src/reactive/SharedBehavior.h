@@ -24,8 +24,8 @@ class SharedBehavior {
     if (behavior_) behavior_->close();
   }
 
-  /// Returns a relay of the shared behaviour. Calls `make` to create that on first use, or if it
-  /// has been closed.
+  /// Returns a relay of the shared behaviour. Calls `make` to create the shared behaviour on first
+  /// use, or if it has been closed.
   template <class F>
   Behavior<T...> get(F make) {
     if (HxCloseSupport::hasBeenOrWillBeClosed(behavior_.get())) behavior_ = make();

@@ -27,13 +27,13 @@ namespace talvo::HxZuSyncCycle {
 struct State final : Object {
   std::string_view className() const noexcept override { return "HxZuSyncCycle::State"; }
   Postponed postponed;
-  /// True in every other cycle. Postponed documents whose pause is over are then uploaded in their
+  /// True in every second cycle. Postponed documents whose pause is over are then uploaded in their
   /// normal order. In the other cycles they come after all others, so they could wait for a long
   /// time.
   bool isTurnOfPostponed = false;
   /// For each document whose latest upload failed, a report about the failure, by document id.
   std::map<std::string, std::string, std::less<>> reports;
-  /// Set by a cycle that found nothing to do. It has seen all documents with a lower change counter
+  /// The latest cycle that found nothing to do has seen all documents with a lower change counter
   /// than this.
   int64_t seenUpTo = 0;
   /// Whether this cycle's download found no further changes on the service.

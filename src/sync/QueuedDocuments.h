@@ -18,10 +18,13 @@ struct PendingUpload {
 /// How many documents or albums are processed in parallel.
 inline constexpr double kMaxParallel = 5;
 
-/// Runs a query on the upload queue, and returns the next documents to upload. Postponed documents
-/// are left out. If there are no others, returns those whose pause is over. If anything is
-/// returned, the page of updates that was downloaded in advance is discarded, since it may not
-/// contain the uploads.
+/// Runs a query on the upload queue, and returns the next documents to upload. The query has to
+/// leave out the ids in the table `TEMP_ids`, which are those of postponed documents. If there are
+/// no others, returns postponed documents whose pause is over. With `Which::pausing`, these are
+/// always returned in their normal order.
+///
+/// If anything is returned, the page of updates that was downloaded in advance is discarded, since
+/// it may not contain the uploads.
 Promise<Rows> rowsP(Context context, std::string sql, Values arguments = {},
                     Postponed::Which without = Postponed::Which::all);
 /// Joins ids for use in a URL, separated by an escaped ";".
@@ -29,13 +32,14 @@ std::string joined(const std::vector<std::string>& ids);
 
 Promise<Table> documentP(const Context& context, Text type, Text id);
 
-/// Deletes documents on this device that the service no longer has.
+/// Deletes a document on this device that the service no longer has, with its memberships.
 Promise<void> deleteHereP(const Context& context, Text type, Text id);
+/// Does the same for several documents of one type, which are then no longer postponed.
 Promise<void> deleteHereP(const Context& context, Text type,
                           const std::vector<PendingUpload>& gone);
 
 /// Called once in each cycle. Forgets the postponed documents that have changed since, or that
-/// don't have to be uploaded any more.
+/// don't have to be uploaded any more. Also switches `State::isTurnOfPostponed`.
 Promise<void> reviewPostponedP(Context context);
 void postpone(const Context& context, const std::vector<PendingUpload>& documents,
               const Value& failure);

@@ -28,7 +28,8 @@ void setAutoImportCatalogForUser(std::string_view userId,
 std::optional<std::string> getAutoImportCatalogForUser(std::string_view userId);
 Behavior<Value> getAutoImportCatalogForUserB(std::string_view userId);
 
-/// Deletes all files that can be downloaded again, however much disk space is free.
+/// Deletes the previews and originals that can be downloaded again, however much disk space is
+/// free. Keeps the originals if `setZuDownloadOriginalsEnabled` is on.
 void purgeAllEligible(std::string_view catalogId);
 /// Whether `purgeAllEligible` is still waiting or running. Holds an error if the app keeps its
 /// documents in the slot store, since nothing is purged there.

@@ -3,8 +3,8 @@
 // Keeps a catalog in sync with the service, for an app that keeps its documents in the overlay
 // store (ZuDocStore). It runs one cycle (HxZuSyncCycle.h) after another. The next cycle starts
 // immediately if the last one did something, after an edit, or when the network connection
-// improves. Otherwise it starts after a pause, which grows from 3 to 30 seconds, or up to 90
-// seconds without Wi-Fi.
+// improves. Otherwise it starts after a pause, which grows from 3 to 30 seconds. Without
+// Wi-Fi it grows to 60 seconds, and while the service can't be reached to 90.
 
 #include "accounts/ZuUserSettings.h"
 #include "core/HxTimer.h"

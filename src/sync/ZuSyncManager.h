@@ -18,7 +18,8 @@ class SyncAgent : public Closeable {
   virtual Behavior<Value> isDownloadingFromZuB() { return constantB(false); }
   virtual Behavior<Value, Value> downloadingFromZuProgressB() { return constantB(false); }
   virtual Behavior<bool> hasDownloadedSuccessfullyB() { return constantB(false); }
-  /// The message of the current error; absent if there is none.
+  /// The message of the latest error; absent if there is none. While an agent tries again, it
+  /// may also be true or false.
   virtual Behavior<Value> uploadErrorB() { return constantB({}); }
   virtual Behavior<Value> downloadErrorB() { return constantB({}); }
   virtual Behavior<Value> existsOnZuB() { return constantB(true); }

@@ -11,8 +11,8 @@
 
 namespace talvo::AppFolders {
 
-/// Returns the part of a path behind a standard folder (util/LkPathUtils.h); std::nullopt if the
-/// path isn't in that folder.
+/// Returns a path relative to a standard folder, without a "/" at the beginning; std::nullopt if
+/// the path isn't in that folder. `folder` is a key of LkPathUtils::getStandardFilePath.
 std::optional<std::string> relativePathIn(const char* folder, const std::string& path);
 
 /// Returns a path for a new original, similar to the given one. No file has this path, and no photo

@@ -37,7 +37,8 @@ struct AssetPicture {
     toBeFetched,  ///< only the service has it; this device has none, or one of an earlier look
     awaited,      ///< neither has it yet: another device has still to send it
     /// Only the service has it. This device has one of a look that was chosen here and never sent,
-    /// since another device's look has replaced it. That picture isn't deleted to make room.
+    /// since another device's look has replaced it. That picture isn't deleted to make room, but
+    /// replaced when the service's is downloaded.
     overtaken,
   };
   /// Returns where the picture of the asset's present look is.

@@ -53,7 +53,7 @@ HttpResult reloadDocumentP(const Context& context, std::string_view docType,
                            std::string_view docUrl, const Value& accepted = {});
 
 /// Stores documents that the service has sent outside its feed. One that is `deleted` is removed
-/// with its files and memberships.
+/// with its files and memberships. `docType` is the type of entries that name none.
 Promise<void> receiveP(const Context& context, const Table& entries, std::string_view docType);
 
 }  // namespace talvo::HxZuDownloadTask

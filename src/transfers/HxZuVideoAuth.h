@@ -17,8 +17,8 @@ struct Video {
 };
 
 /// Whether the video can be played. If not, the second value tells why: "loading", "not_video",
-/// "transcoding" or "uploading". Otherwise it is a table of the available forms: "local", "hls",
-/// "720p" and "360p".
+/// "transcoding" or "uploading". Otherwise it is a table that says of each form, "local",
+/// "hls", "720p" and "360p", whether it is available.
 Behavior<bool, Value> isReadyToPlayB(const Video& video);
 
 /// Returns what the player needs: `url`, and `auth_type`, which is "none" or "s3". With "s3" there

@@ -6,7 +6,8 @@
 
 namespace talvo::UpdatesFeed {
 
-/// Returns the page in the body of a response.
+/// Returns the page in the body of a response; an empty table if the body is empty. Raises an Error
+/// if the body isn't a JSON object.
 Table pageIn(const Value& body);
 /// Returns whether the service refuses this page for good. Its link is then useless, and the feed
 /// has to be read from another point.

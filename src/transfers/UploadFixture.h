@@ -29,7 +29,8 @@ struct UploadFixture : TransfersFixture {
   static std::string sha256(const std::string& bytes) {
     return HxDigest::digest(bytes, "SHA256").hex;
   }
-  /// Puts a picture into the cache, and returns what the asset has to say of it.
+  /// Stores a picture in the data cache. Returns its record for the asset's document, as the text
+  /// of a Lua table.
   std::string mark(const std::string& text) {
     const std::string md5 = LkData::digest(jpeg(text), "MD5");
     dataOf(store->dataCache()->putP(md5, LkData::make(jpeg(text))));
@@ -72,7 +73,8 @@ struct UploadFixture : TransfersFixture {
     return uploadOnce(type, id(number)).toText();
   }
 
-  /// Uploads and downloads everything, as the sync does. Returns how many rounds that took.
+  /// Uploads and downloads everything, as the sync does. Returns how many rounds that took, or
+  /// -1 if it doesn't end.
   int sync() {
     for (int round = 1; round < 200; round++) {
       download();

@@ -16,9 +16,8 @@ class Upload final : public Object {
   std::string_view className() const noexcept override { return "Upload"; }
 
   const ZuCentralUploadTask::Arguments arguments;
-  /// The URL of the document, and the base URL of the service.
-  std::string docUrl;
-  const std::string baseUrl;
+  std::string docUrl;         ///< the URL of the document
+  const std::string baseUrl;  ///< the URL of the service
   /// The document and its local overlay, as they were when the upload began.
   Table document;
   Table localOverlay;
@@ -57,7 +56,8 @@ class Upload final : public Object {
   HttpResult sendP(Table payload, std::string body, HttpOptions options) const;
   /// Returns the payload as it is sent: JSON's null replaces the `_delete` marks.
   static Table withNulls(const Table& payload);
-  /// Returns the part of a document that the service may have: all but the notes.
+  /// Returns the part of a document that the service may have: all fields except the device's
+  /// notes, which begin with "_".
   static Table withoutNotes(const Table& document);
   /// Waits until the thread is idle. For an upload step that has nothing to send.
   static Promise<void> idleP();

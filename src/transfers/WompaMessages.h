@@ -17,7 +17,8 @@ inline constexpr const char* kWorker = "WompaImp";
 
 inline constexpr Ask<void(Text catalogId)> startSync{"startSync"};
 inline constexpr Ask<void(Text catalogId)> stopSync{"stopSync"};
-/// Syncs until nothing is left. Fails while no agent runs.
+/// Syncs until nothing is left, or until an error; see ZuCentralSyncAgent::syncNowP. Fails while no
+/// agent runs.
 inline constexpr Ask<Promise<Value, Value>(Text catalogId)> syncNowP{"syncNowP"};
 
 // These are false while no agent runs.
@@ -41,9 +42,9 @@ inline constexpr Ask<Behavior<Value>(Text catalogId)> serviceAvailableB{"service
 inline constexpr Ask<std::string(Text catalogId, Text assetId)> DEBUG_statusReport{
     "DEBUG_statusReport"};
 
-/// Sends what one document has to send (ZuCentralUploadTask.h), whether or not its catalog is being
-/// synced. `upload` has `zuUserId`, `catalogId`, `catalogUrl`, `docType`, `docId` and
-/// `uploadStatus`.
+/// Carries out the next step of one document's upload (ZuCentralUploadTask.h), whether or not its
+/// catalog is being synced. `upload` has `zuUserId`, `catalogId`, `catalogUrl`, `docType`, `docId`
+/// and `uploadStatus`.
 inline constexpr Ask<void(const Table& upload)> uploadP{"uploadP"};
 
 // Originals, which are downloaded in the background.
@@ -63,7 +64,7 @@ inline constexpr Ask<void(Text catalogId)> purgeAllEligible{"purgeAllEligible"};
 inline constexpr Ask<Behavior<bool>(Text catalogId)> isNowOrWillBePurgingB{"isNowOrWillBePurgingB"};
 
 // Locks on originals; see media/HxZuFileLock.h. Each lock has an id of its own. `lockFileAtPath`
-// returns false if there is no such file.
+// returns false if there is no such file, or if it is just being deleted or moved.
 inline constexpr Ask<bool(Text catalogId, Text filePath, Text lockId)> lockFileAtPath{
     "lockFileAtPath"};
 inline constexpr Ask<void(Text catalogId, Text filePath, Text lockId)> unlockFileAtPath{
@@ -78,7 +79,8 @@ inline constexpr Ask<void(bool isEnabled)> setZuDownloadOriginalsEnabled{
 inline constexpr Ask<Behavior<Value>()> getZuDownloadOriginalsEnabled{
     "getZuDownloadOriginalsEnabled"};
 
-// The contents of the photo bin, for the screens. They are lost when the app ends.
+// The contents of the photo bin, for the screens. They are lost when the app ends, and
+// when somebody else signs in.
 
 inline constexpr Ask<Behavior<Table>()> photoBinContentsE{"photoBinContentsE"};
 inline constexpr Ask<void(const Value& contents)> setPhotoBinContents{"setPhotoBinContents"};

@@ -28,7 +28,8 @@ inline bool shouldUploadRendition(const Table& asset, std::optional<std::string_
   return rendition.state(asset, revisionId) == AssetPicture::State::toBeSent;
 }
 
-// Whether the device's file is the one that the service's present link leads to.
+// Whether the device's file is the one that the service's present link leads to. True for an
+// original or a proxy that has no link yet.
 
 bool assetOriginalIsValid(const Table& asset);
 bool assetLatestOriginalIsValid(const Table& asset);

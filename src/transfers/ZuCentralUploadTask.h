@@ -39,8 +39,9 @@ struct Arguments {
 /// Carries out the next step of an upload. The outcome can be read as a `Result`.
 Promise<void> uploadP(Arguments arguments);
 
-/// The outcome of an upload. An error has the service's response, or a message without info, and
-/// then the URL of the document.
+/// The outcome of an upload. The values of an error are the body and the info of the service's
+/// response, and the URL of the document. Without a response, the first value is a message, and the
+/// info is absent.
 struct Result : ServiceAnswer {
   using ServiceAnswer::ServiceAnswer;
   std::string_view docUrl() const { return (*this)[2].text(); }

@@ -89,8 +89,8 @@ std::optional<Difference> localizedDiffInAllComponents(std::string_view a, std::
 using Icu::DateStyle;
 /// Returns a date as text; an empty text if there is no such date.
 std::string politeDate(int year, int month, int day, DateStyle style = DateStyle::kMedium);
-/// Returns the date and time of a stamp as text, each in its style. Returns an empty text if the
-/// stamp can't be read.
+/// Returns the date and time of a stamp as text, each in its style. The time zone is ignored, so a
+/// UTC stamp is shown in UTC. Returns an empty text if the stamp can't be read.
 std::string politeDateFromTimestamp(std::string_view stamp, DateStyle dateStyle,
                                     DateStyle timeStyle);
 

@@ -82,7 +82,8 @@ Outcome replaceFile(const std::string& path, std::string_view bytes);
 
 /// Creates a folder, and the folders above it if they don't exist.
 Outcome mkdir(const std::string& path);
-/// Deletes a file or an empty folder. (It can't be called `delete`, which is a keyword.)
+/// Deletes a file or an empty folder. Returns an error if nothing exists at the path. (It can't be
+/// called `delete`, which is a keyword.)
 Outcome remove(const std::string& path);
 /// Moves a file or folder to the trash, where the user can restore it. On systems that have no
 /// trash, it is deleted instead. Returns an error if this disk has no trash folder.

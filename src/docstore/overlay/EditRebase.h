@@ -2,9 +2,9 @@
 
 // Decides which local edits of a document remain when the service sends a new value for it.
 //
-// Three values of each field are compared: the *edit*, made on this device and not uploaded yet;
-// the *old value*, which the service had before; and the *new value*, which it has now. The first
-// case that applies says whose value the user sees:
+// Three values of each field are compared: the *edit*, made on this device and not known to have
+// reached the service; the *old value*, which the service had before; and the *new value*, which it
+// has now. The first case that applies says whose value the user sees:
 //
 //   case                                                      old    new    edit    result
 //   1. there is no edit, or it equals the old or new value    Sea    Sky    Sea     Sky
@@ -16,8 +16,11 @@
 // In cases 3 and 5 the edit remains, to be uploaded. In a conflict, the service's value is recorded
 // too, and nothing of the document is uploaded until the user chooses one of the two. Until then
 // the field stays in conflict, also when the service sends the document again and hasn't changed
-// this field since. Some conflicts are resolved at once, by rules: for example, the user is never
-// asked about an album.
+// this field since.
+//
+// Some conflicts are resolved at once, by rules. Above all, the user is never asked about an album
+// or a share: the edit wins, unless the service had received it already and somebody has changed
+// the field again since.
 //
 // Fields that this device has uploaded replace those of the old value. Otherwise its own edits
 // would look like those of another device when the service sends them back. If no response came to
@@ -41,7 +44,7 @@ struct Change {
 };
 struct Result {
   Table localOverlay;  ///< without the edits that don't remain
-  Table conflict;      ///< the service's value of each field in conflict
+  Table conflict;  ///< the service's value of each field in conflict, to be stored as `_conflict`
 };
 Result rebase(const Change& change);
 

@@ -10,8 +10,9 @@
 // A plain value replaces the service's value, and a table is merged into the service's table key by
 // key. Marks change that: `_delete` removes the key, `_replace` replaces the whole table, and
 // `_deleted` at the top level deletes the document. Other top-level keys that begin with "_" are
-// notes of this device and of the sync agents. All remaining top-level keys are edits that the
-// service doesn't have yet.
+// notes of this device: `_conflict` has the service's values of the fields in conflict, and
+// `_localOnly` has, among other things, what was uploaded since the service last sent the document.
+// All remaining top-level keys are edits that the service doesn't have yet.
 
 #include "core/Table.h"
 

@@ -44,18 +44,24 @@ Running<void> SyncOutbox::putP(Table documents) {
   const Table agreed = co_await store_->docValuesP(ids, agreedSlot_);
   // Most documents were changed by a merge just now, so there is nothing to send. Older copies of
   // these in the outbox are out of date.
-  Table changed, unchanged;
+  Table changed, unchanged, outdatedErrors;
   for (const Value& value : documents.items()) {
     const Table document = value.table();
     const Value& id = document["_id"];
-    if (SyncMerge::statusOf(document, agent_)["conflicts"].isAbsent() &&
+    const Table status = SyncMerge::statusOf(document, agent_);
+    if (status["conflicts"].isAbsent() &&
         !SyncMerge::updateFor(agent_, document, agreed[id].table())) {
       unchanged.append(Table{{"_id", id}, {"_slot", slot_}});
+      // The peer has the change, but its response was lost. Or the user has undone the change.
+      if (!status["error"].isAbsent())
+        outdatedErrors.append(SyncMerge::statusOverlay(id, agent_, {{"error", removed()}}));
     } else {
       changed.append(document);
     }
   }
   co_await store_->quietlyDeleteSlotsP(unchanged);
+  for (const Value& overlay : outdatedErrors.items())
+    co_await store_->applyOverlayP(overlay.table());
   for (const Value& document : changed.items()) co_await putOneP(document.table());
 }
 
@@ -87,6 +93,12 @@ Table SyncOutbox::heldBack() const {
 }
 
 Running<bool> SyncOutbox::sendP() {
+  const Outcome outcome = co_await settled(sendAllP());
+  hasSentAll_ = outcome.isData();
+  co_return outcome;
+}
+
+Promise<bool> SyncOutbox::sendAllP() {
   bool hasSent = false;
   while (true) {
     const int most = peer_->maxUpdatesPerSend();
@@ -202,8 +214,10 @@ Promise<void> SyncOutbox::recordRefusalP(Table document, Value refusal) {
   error.set("time", LkDate::timeInIso8601Format());
   if (isEarly(refusal)) {
     // Noting the error gives the document a new number, so that it is sent after all that wait now.
+    // While the peer fails to take other documents, this one may wait for them, so the try doesn't
+    // count.
     const Value before = derefOpt(SyncMerge::statusOf(document, agent_)["error"], "tries");
-    const double tries = before.isNumber() ? before.number() + 1 : 1;
+    const double tries = (before.isNumber() ? before.number() : 0) + (hasSentAll_ ? 1 : 0);
     error.set("tries", tries);
     if (tries >= kTriesWhenEarly) error.set("permanent", true);
   }

@@ -39,6 +39,7 @@ class SyncOutbox final : public Object {
  private:
   Promise<void> putOneP(Table document);
   void holdBack(const Table& document);
+  Promise<bool> sendAllP();
   Promise<bool> sendBatchP(Table documents);
   Promise<void> handleResponseP(Table documents, Table refusals);
   Promise<void> recordAcceptanceP(Table document);
@@ -55,6 +56,7 @@ class SyncOutbox final : public Object {
   Log& log_;
   Value from_ = 0;  // no document in the outbox has a lower change counter
   bool isEmpty_ = false;
+  bool hasSentAll_ = false;  // whether the last `sendP` succeeded
   std::deque<Value> heldBack_;
 };
 

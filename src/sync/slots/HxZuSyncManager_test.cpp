@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatUsers.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -51,6 +52,37 @@ TEST_F(HxZuSyncManagerTest, BringsEditsToTheOtherDevice) {
   settle();
   EXPECT_EQ(phone->document("asset", photo)["_deleted"], true);
   EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isAbsent());
+}
+
+TEST_F(HxZuSyncManagerTest, IsUploadingUntilTheServiceHasThePhoto) {
+  auto isUploading = [&] {
+    return phone->dataOf([&] {
+      return LkReactivePromiseBridge::behaviorToPromise(
+          ZuCatSyncStatus::isUploadingToZuB(*phone->catalog),
+          [](const Value& isKnown) { return !isKnown.isAbsent(); });
+    });
+  };
+  // While the service can't be reached, requests are lost, or only their responses.
+  for (const bool isStored : {false, true}) {
+    const int outage = cloud.faults().add({.method = "PUT",
+                                           .path = "*/assets/*",
+                                           .losesRequest = !isStored,
+                                           .losesAnswer = isStored});
+    phone->import("2012-05-02T08:07:06");
+    settle();
+    if (!isStored) EXPECT_EQ(isUploading(), true);
+    cloud.faults().remove(outage);
+    settle();
+    EXPECT_EQ(isUploading(), false) << isStored;
+  }
+
+  // The app ends before the index has the next photo.
+  cloud.faults().add({.method = "PUT", .path = "*/assets/*", .losesRequest = true});
+  phone->outcomeOf(
+      [&] { return phone->importP(LkIdGenerator::uuidInLowercaseHex(), "2012-05-02T08:07:06"); });
+  phone->kill();
+  phone->start();
+  EXPECT_EQ(isUploading(), true);
 }
 
 TEST_F(HxZuSyncManagerTest, KeepsPhotosWhoseIdsWereTakenForAnAlbums) {
@@ -108,6 +140,29 @@ TEST_F(HxZuSyncManagerTest, PutsAPhotoIntoAnAlbumOnce) {
   settle();
   for (Device* device : {phone, tablet})
     EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), testing::IsEmpty());
+}
+
+TEST_F(HxZuSyncManagerTest, FillsAnAlbumAfterALongOutage) {
+  for (const char* refused : {"*/revisions/*", "*/albums/*"}) {
+    const int outage = cloud.faults().add(
+        {.method = "PUT", .path = refused, .answer = HttpResponse{.status = 503}});
+    const int others = cloud.faults().add({.path = "*/albums/*/assets"});  // these are carried out
+    std::vector<std::string> photos;
+    for (int i = 0; i < 5; i++) photos.push_back(phone->import("2012-05-02T08:07:06"));
+    const std::string album =
+        phone->dataOf([&] { return ZuCatAlbums::createAlbumP(*phone->catalog, refused); }).toText();
+    phone->dataOf([&] {
+      Table ids;
+      for (const std::string& photo : photos) ids.append(photo);
+      return ZuCatAlbums::addAssetsToAlbumP(*phone->catalog, album, ids);
+    });
+    settle();
+    for (int fault : {outage, others}) cloud.faults().remove(fault);
+    settle();
+    EXPECT_THAT(tablet->column("SELECT assetId FROM album_asset WHERE albumId == '" + album + "'"),
+                testing::UnorderedElementsAreArray(photos))
+        << refused;
+  }
 }
 
 TEST_F(HxZuSyncManagerTest, LetsAGuestLeaveALibraryAsOftenAsTheyEnterIt) {

@@ -34,8 +34,9 @@ void printLineCoverageData(const FileCoverage& coverage,
 /// Writes the coverage of files to a log, replacing what the log held. Returns an error if it can't
 /// be written.
 Outcome writeCoverageLog(const std::string& path, const FileCoverage& coverage);
-/// Adds a thread's coverage to the end of a log, after a header line if one is given (it begins
-/// with "#"). Writes nothing if coverage is off. Returns an error if the log can't be written.
+/// Adds a thread's coverage to the end of a log. Before the coverage, it writes the line `header`,
+/// unless this is empty. The header has to begin with "#". Writes nothing if coverage is off.
+/// Returns an error if the log can't be written.
 Outcome updateCoverageLog(const CoverageResults& results, const std::string& path,
                           std::string_view header = {});
 

@@ -77,8 +77,8 @@ void iterateInstructionCoverageData(
     const CoverageResults& results,
     const std::function<void(int64_t hash, int base, int offset)>& visit,
     const CoverageProgress& progress = {});
-/// Adds the results to the coverage of files, `into`. Instructions need symbols. If symbols are
-/// missing, the console shows a warning.
+/// Adds the results to `into`, the coverage of files. Instructions without symbols are skipped,
+/// usually with a warning at the console.
 void convertCoverageResults(const CoverageResults& results, const Symbols* symbols,
                             FileCoverage& into, const CoverageProgress& progress = {});
 /// Like `convertCoverageResults`, for results that have lines. Code that doesn't come from a file

@@ -40,7 +40,7 @@ struct CoverageStatistics {
   /// Returns the script of a treemap, which is a call of `loadTreemap`. Each area stands for a
   /// file, and is as large as the file has lines that can run.
   std::string toJSON() const;
-  /// Returns a report as JSON. `idOf` returns the id that a path has in it.
+  /// Returns a report as JSON. `idOf` returns the id by which the report names the file at a path.
   std::string toJSON_Tanbury(const std::function<std::string(const std::string& path)>& idOf) const;
 };
 

@@ -39,16 +39,17 @@ class NyDebugBottleneck {
 
   // Can be called on any thread.
 
-  /// Whether threads halt where an error is thrown, and where code asks for it
-  /// (core/HostDebugger.h).
+  /// Whether threads halt where an error is thrown.
   std::atomic<bool> breakOnThrow = false;
+  /// Whether threads halt where code asks for it (core/HostDebugger.h).
   std::atomic<bool> breakOnHalt = true;
 
-  /// Adds a thread, and returns the breakpoints that are set. While the app starts, this waits for
-  /// them for a few seconds.
+  /// Adds a thread, and returns the breakpoints that are set. While the app starts, this waits a
+  /// few seconds until the first breakpoints are known.
   std::vector<Breakpoint> addThread(std::shared_ptr<DebuggedThread> thread);
   void removeThread(const DebuggedThread& thread);
-  /// Called when a thread has halted. Opens the attached debugger, if there is one.
+  /// Called when a thread has halted. Opens the attached debugger, if there is one. The debugger
+  /// can answer that the thread has to continue.
   void addHalted(std::shared_ptr<DebuggedThread> thread);
   void removeHalted(const std::shared_ptr<DebuggedThread>& thread);
   /// Returns the text that the attached debugger gives for a script that is about to be loaded.

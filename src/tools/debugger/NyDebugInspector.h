@@ -17,8 +17,13 @@ class NyDebugInspector {
   Table lookAt(const std::vector<lua_State*>& coroutines);
   void release() { call("release", {}); }
 
-  /// Returns the answer to a command about a frame or an object, such as "stack". Returns an absent
-  /// value if there is no such frame or object.
+  /// Returns the answer to a command.
+  ///
+  ///   "stack"        the variables of the frame with the index `which`; absent if there is none
+  ///   "objectInfo"   the contents of the object with the id `which`; absent if there is none
+  ///   "runLua"       the results of `code` in this frame as text, or its error message; if there
+  ///   is
+  ///                  no such frame, as for 0, the code runs among the globals
   Value answer(const char* command, const Value& which, const Value& code = {}) {
     return call(command, {which, code})[0];
   }

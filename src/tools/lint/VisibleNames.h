@@ -17,7 +17,8 @@ struct VisibleNames {
   std::vector<Name> names;          ///< those of the innermost function first
   std::set<std::string> constants;  ///< names of globals and fields anywhere in the script
 
-  /// Returns the names that can be used on this line.
+  /// Returns the names that can be used on this line. Lines count from 1; a lower number raises an
+  /// Error.
   static VisibleNames at(int line, const FunctionDescription& script);
 };
 

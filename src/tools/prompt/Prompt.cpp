@@ -32,7 +32,7 @@ Ctrl-D ends the program. To begin with:
   library = open("TalLibraryService.makeCatalogModel",
                  account.value.defaultCatalogId)
   photos = library:open "allPhotos"
-  photo = library:open("loupe", photos.value.photos[1].id)
+  photo = library:open("loupe", waitFor(photos, "photos")[1].id)
   photo:setCaption "My latest"
   help(photo)                         -- lists all that the photo can do
 )";
@@ -134,7 +134,7 @@ void Prompt::addCommands() {
        [this](Value value, std::string path) { return save(value, path); }},
       {"json(value)", "returns the value as JSON",
        [](Value value) { return Json::to_string(value); }},
-      {"help(about)", "prints this text, or what a model can do",
+      {"help(about)", "prints this text, or explains a model or a function",
        [this](Value about) { help(about); }},
   };
   for (const Command& command : setup_.commands) commands_.push_back(command);

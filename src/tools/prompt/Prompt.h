@@ -22,7 +22,8 @@ class Prompt final : public Closeable {
   struct Setup {
     std::vector<ModelMaker> makers;  ///< of the models that can be opened
     Ref<HxModels> models;            ///< used to open them
-    /// Prints lines. If the topic isn't empty, they replace the last lines with the same topic.
+    /// Prints lines. If the lines printed last had the same topic, the new lines replace them.
+    /// Lines with an empty topic replace none.
     std::function<void(const std::vector<std::string>& lines, const std::string& topic)> print;
     /// Returns how values are formatted, for the terminal's present width.
     std::function<ReadableForm()> form = [] { return ReadableForm(); };

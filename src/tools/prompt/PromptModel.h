@@ -44,7 +44,8 @@ class PromptModel final : public Closeable {
   /// Replaces the models among the arguments by their values.
   static Values plain(Args arguments);
 
-  /// How the model's events and sub-models are called, by their names; see HxModelHandle::membersP.
+  /// The usage and purpose of each event and of each sub-model, by its name; see
+  /// HxModelHandle::membersP.
   Table events, models;
 
   const std::string name;

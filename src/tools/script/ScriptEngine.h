@@ -47,9 +47,9 @@ class ScriptWatcher {
   virtual void onLine(lua_State*, lua_Debug*) {}
   /// Called when an error ends a coroutine or a function called by `pcall`, while its stack still
   /// exists.
-  virtual void onFailure(lua_State*, std::string_view) {}
+  virtual void onFailure(lua_State*, std::string_view /*message*/) {}
   /// Called before a script with a name is compiled. The watcher may change the script's text.
-  virtual void load(const std::string&, std::string&) {}
+  virtual void load(const std::string& /*name*/, std::string& /*text*/) {}
 };
 
 /// Functions that are called with each new engine, so that they can watch its scripts. They are
@@ -75,7 +75,7 @@ class ScriptEngine final : public ModuleState {
   /// Runs the script, and resolves with the values that it returns. The script stops if nobody
   /// requests the outcome any more.
   AnyPromise runP(Script script);
-  /// Returns whether the text is a complete script.
+  /// Returns whether the text is a whole script without syntax errors.
   bool canRun(const std::string& text) { return check(text) == Check::whole; }
   /// Returns whether the text is the beginning of a script, and needs more text.
   bool isUnfinished(const std::string& text) { return check(text) == Check::unfinished; }
@@ -86,7 +86,7 @@ class ScriptEngine final : public ModuleState {
   /// Returns the name of a global that has this object. Empty if there is none.
   std::string nameOf(const Value& object);
   /// Returns the function in a form for scripts: if it returns a promise, the script waits for the
-  /// data.
+  /// promise and gets its data, or an error if the promise fails.
   Function asBlocking(const Function& function);
 
   /// Runs Lua's garbage collector, which releases what scripts no longer use.

@@ -13,10 +13,10 @@
 //
 // The expected values of a promise are its status and its data. Those of an event or a behaviour
 // are the values of one change; for a behaviour, its current values are compared first. ":ignore:"
-// stands for any value, ":*:" for any text. A wrong value fails the test. Only for a behaviour the
-// step waits on, since that may still change. The test also fails after an error that no step
-// expects, and if a step leaves a promise that nobody uses (noticed only in debug mode, as in
-// `talvo selftest TEST`).
+// stands for any value, ":*:" for any text. A wrong value of a promise or an event fails the test.
+// After a wrong value of a behaviour, the step waits for the next value. The test also fails after
+// an error that no step expects, and if a step leaves a promise that nobody uses (noticed only in
+// debug mode, as in `talvo selftest TEST`).
 //
 // The steps run after the test's function has returned, on the same thread.
 
@@ -33,8 +33,8 @@ class HxAsyncTestCase final : public Closeable {
   explicit HxAsyncTestCase(const Ref<LkLuaTestCase>& test, double timeout);
 
   using Self = Ref<HxAsyncTestCase>;
-  /// Adds a step. `step` is what to wait for, or a function that returns it. All functions below
-  /// change the step that was added last.
+  /// Adds a step. `step` is what to wait for, or a function that returns it. The functions below,
+  /// except `verbose`, change the step that was added last. They raise an Error if there is none.
   Self waitFor(const Value& step);
   /// Calls the callback with the values of each change of the step's event.
   Self onDataE(const Function& callback);

@@ -32,15 +32,19 @@ namespace talvo {
 
 class HxLuaTestRunner final : public Closeable {
  public:
+  /// `coverageFolder` is where to write coverage, if it is collected (ObLuaCoverage.h).
   explicit HxLuaTestRunner(std::string_view testModule,
                            std::optional<std::string> coverageFolder = {});
 
   /// Resolves with the names of the module's tests, in alphabetical order.
   Promise<Table> listTests();
+  /// Runs the module's function `setUpClass`, if there is one.
   Promise<void> setUp();
-  /// Runs a test, and resolves with what it has logged. If the test fails, the error has this log
-  /// as its second value.
+  /// Runs a test with the module's `setUp` and `tearDown`, and resolves with what the test has
+  /// logged. If any of them fails, the error has this log as its second value.
   Promise<std::string> runTest(std::string_view test);
+  /// Runs the module's function `tearDownClass`, if there is one. Then writes the coverage, if
+  /// there is a folder for it.
   Promise<void> tearDown();
 
   std::string_view className() const noexcept override { return "HxLuaTestRunner"; }

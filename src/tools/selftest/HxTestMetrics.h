@@ -19,7 +19,8 @@
 
 namespace talvo::HxTestMetrics {
 
-/// Returns a new record with these facts, without those that can't be found out on this device.
+/// Returns a new record with the test's name, and with facts about the build and the device. Leaves
+/// out facts that can't be found out on this device.
 Table populateTestMetrics(const LkLuaTestCase& test);
 /// Writes the record to a new file, and returns the file's path. Older files of the same test are
 /// kept.

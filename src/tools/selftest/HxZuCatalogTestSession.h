@@ -27,7 +27,8 @@ class HxZuCatalogTestSession final : public Closeable {
   Promise<std::string> zuUserIdP();
   /// Creates an empty library for the test, and resolves with the library's id.
   Promise<std::string> catalogP();
-  /// Deletes the account with all that it has.
+  /// Deletes the account with all that it has, and closes this session. Fails if the account can't
+  /// be deleted.
   Running<void> releaseTestUserP();
 
   // For tests of sync with the slot store (sync/slots/HxZuSyncPeer.h).
@@ -36,7 +37,7 @@ class HxZuCatalogTestSession final : public Closeable {
   const Ref<HxDocStore>& docStore() const noexcept { return store_; }
   /// Writes three photos to the store, and resolves with the library's id.
   Promise<std::string> catalogWithThreePhotosP();
-  /// The ids of the three photos, in the order of their capture dates.
+  /// The ids of the three photos. The keys are their capture dates.
   const Table& fakePhotoIdsByCaptureDate() const noexcept { return photoIds_; }
   /// Starts to sync the store with the library, and resolves with the agent that does it. Only the
   /// options of the first call are used.

@@ -28,8 +28,8 @@ class LkLuaTestCase final : public PromiseResolver {
   static constexpr double kTimeout = 30;
 
   /// Creates a test that calls `function`, which can wait like any function of a script. The
-  /// function gets the test as its argument, or `argument` if that is given. If that is an absent
-  /// value, it gets no argument.
+  /// function gets the test as its argument. If `argument` is given, the function gets this value
+  /// in place of the test. If this value is absent, the function gets no argument.
   LkLuaTestCase(std::string_view module, std::string_view test, Function function,
                 std::optional<Value> argument = {})
       : luaClassName_(module),

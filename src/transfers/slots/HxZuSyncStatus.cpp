@@ -8,6 +8,7 @@
 #include "core/ModuleRegistry.h"
 #include "documents/AssetFields.h"
 #include "indexstore/HxIndexStoreSchema.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/slots/HxZuBinaryUploadUtils.h"
 #include "transfers/slots/HxZuSyncUtils.h"
 
@@ -92,9 +93,18 @@ Behavior<Value> HxZuSyncStatus::countAssetsToBeUploadedB(HxIndexStore& index) {
   return firstB(index.queryB("SELECT count(*) FROM zuSyncStatusForUI"), HxUnknown::value());
 }
 
+constexpr const char* kCountEdits = R"(
+    SELECT count(*) FROM zuSyncStatusForUI WHERE status IN ( 'metadata', 'error' ))";
+
 Behavior<Value> HxZuSyncStatus::countEditsToBeUploadedB(HxIndexStore& index) {
-  return firstB(index.queryB("SELECT count(*) FROM zuSyncStatusForUI WHERE status == 'metadata'"),
-                HxUnknown::value());
+  // The first answers of a live query may come from an outdated index. So the live query starts
+  // after a query that is only answered once the index is up to date.
+  return Behavior<Rows>(index.queryP(kCountEdits)->untilResolvedB({}))
+      ->closingMapSwitchB([index = Weak(&index)](const Rows&) -> Behavior<Value> {
+        Ref<HxIndexStore> open = index.lock();
+        if (!open) return Behavior<Value>(LkReactive::constantB());
+        return firstB(open->queryB(kCountEdits), HxUnknown::value());
+      });
 }
 
 Behavior<Value> HxZuSyncStatus::syncStatusForAssetB(HxIndexStore& index, std::string_view assetId) {

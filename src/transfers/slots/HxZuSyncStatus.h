@@ -28,7 +28,8 @@ void generateIndexSchema(HxIndexStoreSchema& schema);
 
 /// The number of photos that aren't "done".
 Behavior<Value> countAssetsToBeUploadedB(HxIndexStore& index);
-/// The number of photos with "metadata" to send. This is all that HxZuSyncPeer.h sends.
+/// The number of photos with "metadata" to send, which is all that HxZuSyncPeer.h sends, or with an
+/// "error". An error may only mean that the service couldn't be reached, and the photo still waits.
 Behavior<Value> countEditsToBeUploadedB(HxIndexStore& index);
 Behavior<Value> syncStatusForAssetB(HxIndexStore& index, std::string_view assetId);
 

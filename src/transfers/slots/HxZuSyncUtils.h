@@ -18,6 +18,7 @@ std::string hashDocValue(const Table& document);
 /// accepted the change, or else with the reason why not.
 using Upload = std::function<Promise<Value>(const Table& update)>;
 /// The upload functions by document type. Documents of a type with an empty function aren't sent.
+/// Those of a type that isn't here are refused.
 using Uploads = std::map<std::string, Upload, std::less<>>;
 
 /// Sends the changes one after another. Resolves with those that the service has refused, in the
