@@ -1,13 +1,10 @@
 #include "catalog/ZuCatCopying.h"
 
-#include <algorithm>
-
 #include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuFilePaths.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
-#include "images/Renditions.h"
 #include "transfers/AppFolders.h"
 #include "transfers/AssetPicture.h"
 #include "transfers/ZuCatalogUploadStatus.h"
@@ -41,26 +38,14 @@ std::optional<std::string> originalOf(const Table& photo) {
   return checkAndCorrectLocalPath(std::string(*latest));
 }
 
-/// Returns the size of the photo with its edits.
-Size sizeOf(const Table& photo) {
-  auto side = [&](const Field<double>& cropped, const Field<double>& whole) {
-    return static_cast<int>(std::clamp(
-        cropped.in(photo).value_or(whole.in(photo).value_or(Renditions::kPreviewSide)), 1.0, 1e6));
-  };
-  return {side(croppedWidth, width), side(croppedHeight, height)};
-}
-
-/// Gives the copy the photo's renditions. One that the device doesn't have, or only of an earlier
+/// Gives the copy the photo's renditions. One that the device doesn't have, or only of another
 /// look, is made later.
 void copyRenditions(const Table& photo, Table& copy) {
-  const auto [thumbnailSize, thumbnail2xSize, previewSize] = Renditions::sizesFor(sizeOf(photo));
-  for (const auto& [picture, size] : {std::pair(&AssetPicture::kThumbnail, thumbnailSize),
-                                      {&AssetPicture::kThumbnail2x, thumbnail2xSize},
-                                      {&AssetPicture::kPreview, previewSize}}) {
+  for (const AssetPicture* picture : AssetPicture::kRenditions) {
     const AssetPicture::State state = picture->state(photo);
-    if (state == AssetPicture::State::toBeFetched || state == AssetPicture::State::awaited) {
+    if (state != AssetPicture::State::toBeSent && state != AssetPicture::State::sent) {
       picture->fields.all.set(copy, {});
-      picture->markAsUnmade(copy, size);
+      picture->markAsUnmade(copy);
     } else if (picture->fields.all.in(copy)) {
       picture->markAsNew(copy);
     }

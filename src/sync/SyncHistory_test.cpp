@@ -508,7 +508,10 @@ struct History : SyncFixture {
 
   void expectPictures(const Table& document, const Table& there) {
     const std::string id = document["_docId"].toText();
-    EXPECT_TRUE(isCopy(id) || derefOpt(there, "files", "/rels/rendition_type/1024").isText())
+    // If somebody deleted the source photo before the service could copy its original, the copy
+    // says so.
+    const bool isLost = isCopy(id) && AssetFields::originalStatus.in(document) == "lost";
+    EXPECT_TRUE(isLost || derefOpt(there, "files", "/rels/rendition_type/1024").isText())
         << "preview of " << id;
     if (const Value look = derefOpt(document, "develop", "xmpBase");
         look.isText() && !isCopy(id) && !isReturnedTo(look.toText(), id))
@@ -518,9 +521,7 @@ struct History : SyncFixture {
                   HxDigest::digest(picture(look.toText() + name), "SHA256").hex)
             << name << " of " << id << ", which looks like " << look.toText();
     const Value original = derefOpt(there, "files", "/rels/master");
-    // If somebody has deleted the source photo meanwhile, the service can't copy its original any
-    // more.
-    if (original.isAbsent() && isCopy(id)) return;
+    if (original.isAbsent() && isLost) return;
     EXPECT_EQ(original.toText(), derefOpt(document, "importSource", "sha256").toText())
         << "original of " << id;
   }

@@ -482,6 +482,53 @@ TEST_F(ZuCentralSyncAgentTest, ACopyGetsNoPreviewOfAnEarlierLook) {
           .isTrue());
 }
 
+TEST_F(ZuCentralSyncAgentTest, ShowsACopyEverywhereWhosePicturesTheServiceMakes) {
+  Device& tablet = add("tablet", ann);
+  // The phone has the original but can't decode it, and the photo is deleted before the copy is
+  // sent. The tablet has no original.
+  for (auto [device, other] : {std::pair(&phone, &tablet), {&tablet, &phone}}) {
+    const std::string photo = phone.import("2012-05-02T08:07:06");
+    settle();
+    other->dataOf([&] { return developP(*other->catalog, photo, "new "); });
+    settle();
+    device->process->reachability().set("unreachable");
+    const std::string copy =
+        device->dataOf([&] { return ZuCatCopying::copyPhotoP(*device->catalog, photo); }).toText();
+    if (device == &phone)
+      other->outcomeOf([&] { return ZuCatDeletion::deletePhotoP(*other->catalog, photo); });
+    settle();
+    // For a moment the service denies what it has.
+    for (const char* method : {"PUT", "POST"})
+      cloud.faults().add(refusal(method, "*/" + copy + "/revisions/*/*", 404, "1000", 1));
+    device->process->reachability().set("wifi");
+    settle(300);
+    const Table files = LkTableUtils::derefOpt(cloud.contentsOf(catalogId), copy, "files").table();
+    EXPECT_EQ(files.count(), 4) << onOneLine(files);
+    for (auto& each : devices)
+      EXPECT_THAT(each->column("SELECT docId FROM coreInfo"), testing::Contains(copy));
+  }
+}
+
+TEST_F(ZuCentralSyncAgentTest, SaysThatACopyHasLostItsOriginal) {
+  Device& tablet = add("tablet", ann);  // which never had the file or a picture
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  tablet.process->reachability().set("unreachable");
+  const std::string copy =
+      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
+  phone.outcomeOf([&] { return ZuCatDeletion::deletePhotoP(*phone.catalog, photo); });
+  settle();
+  tablet.process->reachability().set("wifi");
+  settle(300);
+  for (auto& device : devices) {
+    const Table document = device->document("asset", copy);
+    EXPECT_EQ(AssetFields::originalStatus.in(document), "lost");
+  }
+  requests.clear();
+  settle(600);
+  EXPECT_THAT(requestsWith(copy), testing::IsEmpty());
+}
+
 TEST_F(ZuCentralSyncAgentTest, GivesACopyItsOriginalBeforeAnythingElseIsSent) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");

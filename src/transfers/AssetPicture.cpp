@@ -1,6 +1,8 @@
 #include "transfers/AssetPicture.h"
 
-#include "images/Bitmap.h"
+#include <algorithm>
+
+#include "images/Renditions.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 
 namespace talvo {
@@ -19,6 +21,15 @@ constexpr size_t kRevisionFromEnd = 32 + 12 + 32;
 
 bool isLinked(const Table& asset, const Link& link, const Field<Text>& revId) {
   return link.all.in(asset) && !link.invalid.in(asset).value_or(false) && revId.in(asset) != kNew;
+}
+
+/// Returns the size of the asset with its edits.
+Size sizeOf(const Table& asset) {
+  auto side = [&](const Field<double>& cropped, const Field<double>& whole) {
+    return static_cast<int>(std::clamp(
+        cropped.in(asset).value_or(whole.in(asset).value_or(Renditions::kPreviewSide)), 1.0, 1e6));
+  };
+  return {side(croppedWidth, width), side(croppedHeight, height)};
 }
 
 bool hasFile(const Table& asset, const Field<Text>& path) {
@@ -65,10 +76,26 @@ bool AssetPicture::isOfRevision(const Table& asset, std::string_view revision) c
 
 bool AssetPicture::isNew(const Table& asset) const { return fields.revId.in(asset) == kNew; }
 void AssetPicture::markAsNew(Table& overlay) const { fields.revId.set(overlay, kNew); }
-void AssetPicture::markAsUnmade(Table& overlay, Size size) const {
+void AssetPicture::markAsUnmade(Table& overlay) const {
   markAsNew(overlay);
   fields.md5.set(overlay, kUnmade);
+}
+
+void AssetPicture::markAsMissing(Table& overlay, const Table& asset,
+                                 std::string_view revision) const {
+  fields.md5.set(overlay, kLost);
+  fields.revId.set(overlay, revision);
+  if (fields.zuUpdateRendition.in(asset)) return;
+  const auto [forThumbnail, forThumbnail2x, forPreview] = Renditions::sizesFor(sizeOf(asset));
+  const Size size = this == &kThumbnail     ? forThumbnail
+                    : this == &kThumbnail2x ? forThumbnail2x
+                                            : forPreview;
   fields.zuUpdateRendition.set(overlay, {{"width", size.width}, {"height", size.height}});
+}
+
+bool AssetPicture::isToBeRequested(const Table& asset) const {
+  return fields.zuUpdateRendition.in(asset) && isOriginalSent(asset) &&
+         fields.revId.in(asset) == devSettingsLastSetAtRev.in(asset);
 }
 
 bool AssetPicture::isLookNew(const Table& asset) {

@@ -22,8 +22,6 @@
 
 namespace talvo {
 
-struct Size;
-
 struct AssetPicture {
   const char* name;  ///< the device's name for it
   const char* type;  ///< the service's name for it
@@ -59,8 +57,13 @@ struct AssetPicture {
   void markAsNew(Table& overlay) const;
   /// Marks a new picture that doesn't exist yet. It is treated like one that the device has lost:
   /// when a screen shows the asset, or when the asset is sent, the picture is made from the
-  /// original. If that isn't possible, the service makes it in this size.
-  void markAsUnmade(Table& overlay, Size size) const;
+  /// original.
+  void markAsUnmade(Table& overlay) const;
+  /// Marks a picture that this device neither has nor can make, so that the service makes it.
+  void markAsMissing(Table& overlay, const Table& asset, std::string_view revision) const;
+  /// Returns whether the service has to be asked to make the picture of the present look. Before it
+  /// has the original, it has nothing to make the picture from.
+  bool isToBeRequested(const Table& asset) const;
   static bool isLookNew(const Table& asset);
   static void markLookAsNew(Table& overlay);
 

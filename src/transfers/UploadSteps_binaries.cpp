@@ -1,6 +1,7 @@
 // Uploads the renditions, the proxy and the original of an asset.
 
 #include "accounts/ServiceAnswer.h"
+#include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
@@ -85,6 +86,16 @@ std::string linkPath(const std::string& url) { return NyUri(url).rawPath; }
 
 bool exists(const std::string& path) { return LkFileUtils::exists(path).has_value(); }
 
+/// Returns whether a file that the service has just denied is really gone. It also denies for a
+/// moment what it has.
+Promise<bool> isGoneP(const Upload& upload, std::string href) {
+  const ServiceAnswer answer = co_await settled(upload.arguments.zuUser->getP(
+      ZuCatalogUrls::checkForRelativeUrlAndAppendBase(href, upload.baseUrl),
+      {.requestHeaders = {{"Range", "bytes=0-0"}}}));
+  co_return answer.isMissing();
+}
+
+/// Asks the service to make the rendition, if that is wanted.
 Promise<void> updateRenditionP(Upload& upload, const AssetPicture* picture, std::string revision) {
   const auto size = picture->fields.zuUpdateRendition.in(upload.document);
   if (!size) co_return;
@@ -100,20 +111,34 @@ Promise<void> updateRenditionP(Upload& upload, const AssetPicture* picture, std:
                                                {"X-Rendition-Height", (*size)["height"].toText()}},
                             .returnHttpErrorsAsData = true};
   const ServiceAnswer answer = co_await upload.putP(url, {}, options);
-  co_await filter201(answer, picture->name, url);
   Table overlay;
+  if (answer.isMissing()) {
+    // The service may have lost the original.
+    const auto master = masterLink.href.in(upload.document);
+    if (master && co_await isGoneP(upload, std::string(*master))) {
+      original.missingInZu.set(overlay, true);
+      co_await upload.applyOverlayP(overlay);
+    }
+    co_await filter201(answer, picture->name, url);
+    co_return;
+  }
   picture->fields.zuUpdateRendition.remove(overlay);
-  picture->link.href.set(overlay, linkPath(url));
+  if (answer.isLastingRefusal()) {
+    log().error("The service can't make %s of photo ID %s: %s", picture->name,
+                upload.arguments.docId, answer.reason());
+  } else {
+    co_await filter201(answer, picture->name, url);
+    picture->link.href.set(overlay, linkPath(url));
+  }
   co_await upload.applyOverlayP(overlay);
 }
 
-/// Marks a rendition as missing, because the device doesn't have it or the service refuses it. It
-/// must not hold up the other renditions and the original.
+/// Marks a rendition as missing, because the device doesn't have it or the service refuses it. The
+/// service makes it once it has the original. Until then the rendition must not hold up the others.
 Running<void> markRenditionMissingP(const Upload& upload, const AssetPicture& picture,
                                     const std::string& revision) {
   Table mark;
-  picture.fields.md5.set(mark, "missing");
-  picture.fields.revId.set(mark, revision);
+  picture.markAsMissing(mark, upload.document, revision);
   return upload.applyOverlaysP({{mark, &picture.fields.md5}});
 }
 
@@ -155,10 +180,11 @@ Promise<void> makePicturesP(const Upload& upload) {
 Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPicture* picture) {
   const Table& asset = upload.document;
   const auto md5 = picture->fields.md5.in(asset);
-  if (!md5) co_return co_await Upload::idleP();
-  if (!AssetPicture::isLookNew(asset) && picture->state(asset) != AssetPicture::State::toBeSent)
-    co_return co_await Upload::idleP();
+  const bool isToBeSent = md5 && (AssetPicture::isLookNew(asset) ||
+                                  picture->state(asset) == AssetPicture::State::toBeSent);
+  if (!isToBeSent && !picture->isToBeRequested(asset)) co_return co_await Upload::idleP();
   const std::string revision = revisionFor(upload, Kind::rendition);
+  if (!isToBeSent) co_return co_await updateRenditionP(upload, picture, revision);
   const auto jpeg = co_await upload.arguments.docStore->dataCache()->getP(std::string(*md5));
   if (jpeg) {
     co_await putRenditionP(upload, picture, revision, *jpeg);
@@ -168,10 +194,6 @@ Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPict
              upload.arguments.docId);
   const Outcome made = co_await settled(makePicturesP(upload));
   if (made.isData()) co_return;  // they are sent in a later step
-  // The service may have to create the rendition. If it can't be reached or is busy, it's asked
-  // again later.
-  const ServiceAnswer created = co_await settled(updateRenditionP(upload, picture, revision));
-  if (created.isError() && (created.httpStatus == 0 || created.httpStatus == 503)) co_await created;
   co_await markRenditionMissingP(upload, *picture, revision);
 }
 
@@ -208,13 +230,16 @@ namespace {
 Promise<void> copyMasterP(Upload& upload) {
   upload.nop = false;
   const std::string url = revisionUrl(upload, revisionFor(upload, Kind::file)) + "/master";
-  const std::string body =
-      LkJsonEncoder::encodeZuUploadJson(Table{{"file_href", copyMasterFrom.in(upload.document)}});
+  const std::string source(*copyMasterFrom.in(upload.document));
+  const std::string body = LkJsonEncoder::encodeZuUploadJson(Table{{"file_href", source}});
   const ServiceAnswer answer = co_await upload.putP(url, body, ZuCentralUploadUtils::jsonOptions());
   Table overlay;
   copyMasterFrom.remove(overlay);
-  // If the source doesn't exist any more, this asset may have a file of its own to send.
-  if (!answer.isMissing()) {
+  if (answer.isMissing() && co_await isGoneP(upload, source)) {
+    // This asset may have a file of its own to send. If not, one is looked for, or else the asset
+    // is shown as one whose original is lost.
+    if (!originalFilePath.in(upload.document)) recoveryEffort.set(overlay, "original");
+  } else {
     co_await filter201(answer, "assetOriginalViaCopy", url, body);
     original.zuUrl.set(overlay, linkPath(url));
     masterLink.href.set(overlay, linkPath(url));

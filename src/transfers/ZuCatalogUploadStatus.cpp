@@ -33,7 +33,8 @@ std::string statusOfBinaries(const Table& asset, std::string status) {
   Log& log = LkLogging::log("ZuCatalogUploadStatus");
   const std::string_view id = Document::idOf(asset);
   for (const AssetPicture* picture : AssetPicture::kRenditions) {
-    if (picture->state(asset) != AssetPicture::State::toBeSent) continue;
+    if (picture->state(asset) != AssetPicture::State::toBeSent && !picture->isToBeRequested(asset))
+      continue;
     log.info("setting back to notUploaded for photo %s because %s isn't uploaded", id,
              picture == &AssetPicture::kThumbnail2x ? "2x thumbnail" : picture->name);
     return "notUploaded";

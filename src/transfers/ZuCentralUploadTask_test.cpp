@@ -363,7 +363,7 @@ TEST_F(ZuCentralUploadTaskTest, SendsTheOriginalAlsoWithoutItsPictures) {
        "{_localOnly = {thumbnail = {md5 = \"" + broken + "\"}, preview = {md5 = \"unheard of\"}}}");
   EXPECT_LT(sync(), 10);
   Table files = filesOnService(10);
-  EXPECT_EQ(files.count(), 2) << onOneLine(files);
+  EXPECT_EQ(files.count(), 4) << onOneLine(files);  // the service has made two of the pictures
   EXPECT_EQ(files["/rels/master"], sha256(jpeg("original")));
 }
 
