@@ -8,7 +8,6 @@
 #include "catalog/ZuCatalogIndexDefinitions.h"
 #include "catalog/ZuCatalogList.h"
 #include "docstore/slots/HxDocStore.h"
-#include "documents/Document.h"
 #include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/WompaMessages.h"

@@ -3,7 +3,6 @@
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogDocuments.h"
-#include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogList.h"
 #include "core/HxArguments_uuid.h"
