@@ -35,9 +35,10 @@ AlbumErrors::Report AlbumErrors::reportIfError_rename(const std::string& name,
 AlbumErrors::Report AlbumErrors::reportIfError_createAlbum(const std::string& name) {
   return [name](const Outcome& outcome) {
     if (!outcome.isError()) return;
-    const bool isTaken = outcome.message() == "NameExists";
-    post(Generation::newer, isTaken ? nameTakenError(name) : createError(),
-         isTaken ? "create_album_already_exists_error" : "create_album_error", name);
+    if (outcome.message() == "NameExists")
+      return post(Generation::newer, nameTakenError(name), "create_album_already_exists_error",
+                  name);
+    postFailure(outcome, Generation::newer, createError(), "create_album_error", name);
   };
 }
 

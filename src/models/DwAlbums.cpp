@@ -19,11 +19,15 @@ constexpr auto kNewer = AlbumErrors::Generation::newer;
 Promise<std::string> createP(Ref<Catalog> catalog, std::string name) {
   const std::string trimmed = LkStringUtils::trim(name);
   if (trimmed.empty()) co_return Outcome::error("InvalidName");
-  co_return ZuCatAlbums::createAlbumP(*catalog, trimmed)
+  co_return OpenItem::withoutItemP(catalog, ZuCatAlbums::createAlbumP(*catalog, trimmed))
       ->observeP(AlbumErrors::reportIfError_createAlbum(trimmed));
 }
+Promise<Table> addPhotosP(const Ref<Catalog>& catalog, const std::string& album,
+                          const Table& assetIds) {
+  return OpenItem::withoutItemP(catalog, ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds));
+}
 Promise<std::string> shareP(const Ref<Catalog>& catalog, const std::string& album) {
-  return ZuCatSharing::shareAlbumP(*catalog, album)
+  return OpenItem::withoutItemP(catalog, ZuCatSharing::shareAlbumP(*catalog, album))
       ->observeP(AlbumErrors::reportIfError_enableSharing());
 }
 
@@ -33,8 +37,8 @@ Running<std::string> createAndShareP(Ref<Catalog> catalog, std::string name, boo
                                      Table assetIds) {
   const std::string album = co_await createP(catalog, name);
   if (!assetIds.empty())
-    static_cast<void>(co_await settled(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
-                                           ->observeP(AlbumErrors::reportIfError_addAssets())));
+    static_cast<void>(co_await settled(
+        addPhotosP(catalog, album, assetIds)->observeP(AlbumErrors::reportIfError_addAssets())));
   if (isShared) static_cast<void>(co_await settled(shareP(catalog, album)));
   co_return album;
 }
@@ -58,7 +62,7 @@ std::string nameForSharing(const Table& albums) {
 Running<std::string> shareAsAlbumP(Ref<Catalog> catalog, Table assetIds) {
   const std::string name = nameForSharing(co_await ZuCatAlbums::albumsP(*catalog));
   const std::string album = co_await createP(catalog, name);
-  co_await ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
+  co_await addPhotosP(catalog, album, assetIds)
       ->observeP(AlbumErrors::reportIfError_createAlbum(name));
   co_await shareP(catalog, album);
   co_return album;

@@ -15,6 +15,8 @@ using HxZString::fromZString;
 constexpr const char* kDeleted = "deleted";
 constexpr const char* kClosed = "closed";
 
+Outcome closing() { return Outcome::error(kClosed, closedText()); }
+
 AnyBehavior isDeletedB(Catalog& catalog, std::string_view type, std::string_view id) {
   if (catalog.hasBeenOrWillBeClosed()) return LkReactive::constantB();
   return AnyBehavior(catalog.docStore().docValueB(type, id))
@@ -63,7 +65,7 @@ AnyBehavior OpenItem::untilDeletedB(const Value& present, const Value& afterward
 Outcome OpenItem::deletion() const { return Outcome::error(kDeleted, deletedMessage_); }
 
 std::optional<Outcome> OpenItem::refusalNow() const {
-  if (catalog_->hasBeenOrWillBeClosed()) return Outcome::error(kClosed, closedText());
+  if (catalog_->hasBeenOrWillBeClosed()) return closing();
   if (isDeleted_->valueNow() == true) return deletion();
   return {};
 }
@@ -71,13 +73,17 @@ std::optional<Outcome> OpenItem::refusalNow() const {
 AnyPromise OpenItem::checkedP(const Outcome& outcome, Replaced replaced) const {
   if (outcome.isData() && replaced == Replaced::failures)
     return LkPromises::resolvedPromiseP(outcome);
-  if (!catalog_->hasBeenOrWillBeClosed())
-    return unlessDeletedP(catalog_, type_, id_, outcome, deletion());
-  if (outcome.isData()) return LkPromises::resolvedPromiseP(outcome);
+  if (catalog_->hasBeenOrWillBeClosed()) return checkClosedP(*catalog_, outcome);
+  return unlessDeletedP(catalog_, type_, id_, outcome, deletion());
+}
+
+AnyPromise OpenItem::checkClosedP(const Catalog& catalog, const Outcome& outcome) {
+  if (outcome.isData() || !catalog.hasBeenOrWillBeClosed())
+    return LkPromises::resolvedPromiseP(outcome);
   // If somebody else has signed in meanwhile, the failure doesn't concern them.
   const auto user = ZuAccountService::getCurrentUserId();
-  if (user && *user != catalog_->zuUserId()) return LkPromises::canceledPromiseP();
-  return LkPromises::resolvedPromiseP(*refusalNow());
+  if (user && *user != catalog.zuUserId()) return LkPromises::canceledPromiseP();
+  return LkPromises::resolvedPromiseP(closing());
 }
 
 bool OpenItem::isDeletion(const Outcome& outcome) {

@@ -52,6 +52,13 @@ class OpenItem {
   auto useP(F work) const {
     return runP(std::move(work), Replaced::failures);
   }
+  /// Returns the outcome of a change that has no open item, such as a new album. If the change
+  /// fails and the library has closed, this fails or is canceled like `changeP`.
+  template <class... T>
+  static Promise<T...> withoutItemP(const Ref<Catalog>& catalog, const Promise<T...>& change) {
+    return Promise<T...>(change->mapP(
+        [catalog](const Outcome& outcome) { return checkClosedP(*catalog, outcome); }));
+  }
   /// Returns whether `changeP` or `useP` has failed because the item was deleted.
   static bool isDeletion(const Outcome& outcome);
   /// Returns whether `changeP` or `useP` has failed because the library has closed.
@@ -81,6 +88,7 @@ class OpenItem {
   /// Returns why the item can't be changed, as far as this is known without reading its document.
   std::optional<Outcome> refusalNow() const;
   AnyPromise checkedP(const Outcome& outcome, Replaced replaced) const;
+  static AnyPromise checkClosedP(const Catalog& catalog, const Outcome& outcome);
 
   Ref<Catalog> catalog_;
   std::string type_;

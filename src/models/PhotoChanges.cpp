@@ -1,6 +1,5 @@
 #include "models/PhotoChanges.h"
 
-#include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatFavorites.h"
@@ -35,7 +34,7 @@ std::string refusalText(size_t deleted, size_t refused) {
 }
 
 void reportRefusal(size_t requested, const Outcome& outcome) {
-  if (!outcome[0].isTable()) return TalErrors::post(PhotoChanges::saveError());
+  if (!outcome[0].isTable()) return PhotoChanges::reportIfUnsaved(outcome);
   const size_t refused = outcome[0].table().count();
   TalErrors::post(
       {.title = fromZString("$$$/LoupeView/Deletion/NotPermittedTitle=Unable to Delete"),
@@ -45,7 +44,7 @@ void reportRefusal(size_t requested, const Outcome& outcome) {
 }  // namespace
 
 Running<void> PhotoChanges::deleteP(const Ref<Catalog>& catalog, const Table& assetIds) {
-  return ZuCatDeletion::deletePhotosP(*catalog, assetIds)
+  return OpenItem::withoutItemP(catalog, ZuCatDeletion::deletePhotosP(*catalog, assetIds))
       ->observeP([requested = assetIds.length()](const Outcome& outcome) {
         if (outcome.isError()) reportRefusal(requested, outcome);
       });
@@ -55,9 +54,7 @@ PendingError PhotoChanges::saveError() {
   return {
       .title = fromZString("$$$/SaveError/Title=Could not save"),
       .message = fromZString(
-          ZuAccountService::getCurrentUserId()
-              ? "$$$/SaveError/Message=Something went wrong when saving your change. Please make sure that this device has enough free space, and try again."
-              : "$$$/SaveError/SignedOutMessage=Your change was not saved because you have signed out. Please sign in and try again.")};
+          "$$$/SaveError/Message=Something went wrong when saving your change. Please make sure that this device has enough free space, and try again.")};
 }
 
 void PhotoChanges::reportIfUnsaved(const Outcome& outcome) {

@@ -104,15 +104,17 @@ PendingError nameTakenError(const std::string& name) {
 Running<std::string> createAlbumP(Ref<Catalog> catalog, std::string name, Table assetIds) {
   const std::string trimmed = LkStringUtils::trim(name);
   if (trimmed.empty()) co_return Outcome::error("InvalidName");
-  const Outcome created = co_await settled(ZuCatAlbums::createAlbumP(*catalog, trimmed));
-  if (created.isError()) {
-    TalErrors::post(created.message() == "NameExists" ? nameTakenError(trimmed)
-                                                      : AlbumErrors::createError());
-    co_return created;
-  }
-  const std::string album = created[0].toText();
-  co_await ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
-      ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
+  const std::string album =
+      co_await OpenItem::withoutItemP(catalog, ZuCatAlbums::createAlbumP(*catalog, trimmed))
+          ->observeP([trimmed](const Outcome& created) {
+            if (created.isError())
+              TalErrors::post(created.message() == "NameExists"
+                                  ? nameTakenError(trimmed)
+                                  : OpenItem::errorFor(created, AlbumErrors::createError()));
+          });
+  co_await OpenItem::withoutItemP(catalog,
+                                  ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds))
+      ->observeP(PhotoChanges::postOnError(AlbumErrors::addError()));
   co_return album;
 }
 

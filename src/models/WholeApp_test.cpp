@@ -109,7 +109,8 @@ TEST_F(WholeAppTest, SaysThatChangesAreLostOnceTheUserHasSignedOut) {
       {loupe, "setCaption", {"Fjord"}},     {comments, "addComment", {"Nice"}},
       {comments, "deleteComment", {photo}}, {editor, "apply", {edited({400, 800})}},
       {settings, "commit", {"Norge"}},      {settings, "setSharingEnabled", {true}},
-      {adding, "addToAlbum", {album}},      {albums, "deleteAlbum", {album}}};
+      {adding, "addToAlbum", {album}},      {albums, "deleteAlbum", {album}},
+      {loupe, "deleteAssetFromLibrary"}};
   expectRefused(changes, "You have signed out. Please sign in and try again.");
   expectRefused({{event, "removeEventName", {photos}}}, "There was an error");
   laptop.device.in([&] { ZuAccountService::setCurrentUser(ann.id); });
@@ -121,17 +122,35 @@ TEST_F(WholeAppTest, TellsNobodyWhatHasFailedForTheUserBefore) {
   const std::string photo = laptop.import(160);
   for (int steps = 0; steps < 200; steps += 1 + steps / 2) {
     laptop.startAnew();
+    const std::string other = laptop.import(170 + steps);
+    const size_t first = laptop.models().size();
     laptop.library.open("loupe", {photo});
+    laptop.library.open("loupe", {other});
+    laptop.library.open("photoAddToNewAlbum");
+    laptop.keep([&] { return DwLibrary::makeLibraryModel(catalogId); });
     laptop.device.in([&] {
-      const Ref<HxModel> loupe = laptop.models().back();
-      for (const char* name : {"shareUrl", "duplicateAsset", "unshare"})
-        loupe->models.find(name)->second({}).promise->runUntilDone();
-      loupe->events.find("toggleFavorite")->second({})->runUntilDone();
+      auto open = [&](size_t model, const char* name, const Values& values = {}) {
+        const PlainValues arguments(values);
+        const auto& models = laptop.models()[first + model]->models;
+        models.find(name)->second(arguments.values()).promise->runUntilDone();
+      };
+      auto send = [&](size_t model, const char* name) {
+        laptop.models()[first + model]->events.find(name)->second({})->runUntilDone();
+      };
+      for (const char* name : {"shareUrl", "duplicateAsset", "unshare"}) open(0, name);
+      send(0, "toggleFavorite");
+      send(1, "deleteAssetFromLibrary");
+      const std::string name = "Album " + std::to_string(steps);
+      const Table photos = Table::list({photo});
+      open(2, "createAlbum", {name, photos});
+      open(3, "createAlbumAndShareP", {name + " to share", true, photos});
     });
     for (int i = 0; i < steps; i++) world.step();
     laptop.device.handTo(eve);
     settle(5);
-    EXPECT_THAT(laptop.errors.text(), HasSubstr("errorQueue = {}")) << steps;
+    const Screen newerErrors = laptop.keep([] { return TalvoErrors::pendingErrorsModel(); });
+    for (const Screen& errors : {laptop.errors, newerErrors})
+      EXPECT_THAT(errors.text(), HasSubstr("errorQueue = {}")) << steps;
     laptop.device.handTo(ann);
     settle(5);
   }
