@@ -21,7 +21,7 @@ constexpr const char* kIndexStatus =
     "\n\t\t\t\t\tneedsUpdateFrom,"
     "\n\t\t\t\t\tsqlSchemaHash,"
     "\n\t\t\t\t\tmapFunctionHash)";
-/// The prefix of names in `localState` that record a table without indexes. The table's name
+/// The prefix of names in `localState` that record a table in a bulk load. The table's name
 /// follows.
 constexpr std::string_view kBulkLoadUntil = "filledThru ";
 
@@ -179,7 +179,7 @@ std::vector<std::string> HxIndexStoreSchema::resetTablesIfNecessary(LkDatabase& 
 }
 
 void HxIndexStoreSchema::dropSqlIndexes(LkDatabase& database, std::string_view table,
-                                     int64_t until) const {
+                                        int64_t until) const {
   database.withTransactionDo([&] {
     for (auto& [name, index] : indexes_)
       if (index.table == table) database.execOnce("DROP INDEX IF EXISTS " + name);

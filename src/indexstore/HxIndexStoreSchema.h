@@ -99,7 +99,7 @@ class HxIndexStoreSchema {
   // counter that each table doesn't include yet (`needsUpdateFrom`); `localState`, with values by
   // name; and the temporary table TEMP_ids.
 
-  /// Opens the database, and creates missing tables and indexes. Tables that have another
+  /// Opens the database, and creates missing tables and SQL indexes. Tables that have another
   /// definition are replaced. Raises the errors of LkDatabase.
   Ref<LkDatabase> openOrCreateDatabaseAtPath(std::string_view path) const;
   /// Empties the tables that are new or whose definition has changed; with `forceRefresh`, all

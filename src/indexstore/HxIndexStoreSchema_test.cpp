@@ -83,7 +83,7 @@ TEST_F(HxIndexStoreSchemaTest, EmptiesTablesOfAnotherDefinition) {
   EXPECT_THAT(coreInfo("1").resetTablesIfNecessary(*database), ElementsAre("coreInfo"));
 }
 
-TEST_F(HxIndexStoreSchemaTest, LeavesOutTheIndexesOfATableThatIsBeingFilled) {
+TEST_F(HxIndexStoreSchemaTest, LeavesOutTheSqlIndexesOfATableInABulkLoad) {
   auto schema = coreInfo();
   auto indexes = [](LkDatabase& database) {
     return shown(database,
@@ -99,7 +99,7 @@ TEST_F(HxIndexStoreSchemaTest, LeavesOutTheIndexesOfATableThatIsBeingFilled) {
   EXPECT_THAT(schema.bulkLoadUntil(*database), ElementsAre(testing::Pair("coreInfo", 5000)));
   EXPECT_TRUE(schema.makeSqlIndex(*database, "coreInfo"));
   EXPECT_EQ(indexes(*database), "{{1,},}");
-  // A table that was reset has all its indexes.
+  // A table that was reset has all its SQL indexes.
   schema.resetTablesIfNecessary(*database, true);
   EXPECT_EQ(indexes(*database), "{{3,},}");
   EXPECT_THAT(schema.bulkLoadUntil(*database), IsEmpty());

@@ -58,7 +58,7 @@ const TableIndexer* TableWriter::nextToServe() {
   return servedNear_ ? near : farthest;
 }
 
-/// Creating the indexes of many rows at once is much faster than updating them with every row.
+/// Creating the SQL indexes of many rows at once is much faster than updating them with every row.
 void TableWriter::dropSqlIndexesOfEmptyTables() {
   for (auto& [name, table] : tables_) {
     bool isEmpty = table.mappedUntil() <= 1 && !table.isBulkLoading();
@@ -126,13 +126,13 @@ void TableWriter::discardPending() {
 
 int64_t TableWriter::changesBehind() const {
   int64_t from = 0;
-  int64_t thru = 0;
+  int64_t until = 0;
   for (auto& [name, table] : tables_) {
     if (!table.fault().empty() || table.isUpToDateAt(table.neededUntil())) continue;
-    from = thru == 0 ? table.writtenUntil() : std::min(from, table.writtenUntil());
-    thru = std::max(thru, table.neededUntil());
+    from = until == 0 ? table.writtenUntil() : std::min(from, table.writtenUntil());
+    until = std::max(until, table.neededUntil());
   }
-  return thru - from;
+  return until - from;
 }
 
 }  // namespace talvo

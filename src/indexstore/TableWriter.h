@@ -37,7 +37,7 @@ class TableWriter {
   /// Whether any table has all its rows, but not yet its SQL indexes.
   bool lacksSqlIndexes() const;
   /// Creates one missing SQL index of a table that has all its rows. Returns true once the table
-  /// has all of its indexes.
+  /// has all of its SQL indexes.
   bool makeSqlIndex();
   /// Drops all rows that aren't written yet.
   void discardPending();

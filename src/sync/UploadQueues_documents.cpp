@@ -146,6 +146,9 @@ class UploadPass final : public Object {
     if (upload->type == Document::kAsset) co_return co_await sendAgainP(context_, upload->before);
     if (co_await isOwnerDeletedP(*upload)) co_await deleteHereP(context_, upload->type, upload->id);
   }
+  /// Returns whether the photo, album or share that a comment or share belongs to has been
+  /// deleted, as far as this device knows. If the service has lost that photo or album, makes the
+  /// next cycles upload it again.
   Promise<bool> isOwnerDeletedP(const Upload& upload) const {
     std::vector<std::pair<Text, Value>> owners;
     if (upload.type == Document::kComment) {

@@ -19,10 +19,6 @@ constexpr std::string_view kUnmade = "unmade";  // a key that the data cache nev
 /// "{revision}/renditions/{rendition}".
 constexpr size_t kRevisionFromEnd = 32 + 12 + 32;
 
-bool isLinked(const Table& asset, const Link& link, const Field<Text>& revId) {
-  return link.all.in(asset) && !link.invalid.in(asset).value_or(false) && revId.in(asset) != kNew;
-}
-
 /// Returns the size of the asset with its edits.
 Size sizeOf(const Table& asset) {
   auto side = [&](const Field<double>& cropped, const Field<double>& whole) {
@@ -108,8 +104,7 @@ bool AssetPicture::isOriginalUnderWay(const Table& asset) {
 }
 
 // An original has a link as soon as the service has all of its parts, even if they aren't joined
-// yet.
-// A newer master that the service has lost isn't replaced by the first original.
+// yet. A newer master that the service has lost isn't replaced by the first original.
 bool AssetPicture::isOriginalToBeSent(const Table& asset) {
   using ZuCatalogUploadStatus::assetOriginalIsValid;
   return (hasFile(asset, originalFilePath) || copyMasterFrom.in(asset)) &&
@@ -118,8 +113,8 @@ bool AssetPicture::isOriginalToBeSent(const Table& asset) {
 }
 
 bool AssetPicture::isOriginalSent(const Table& asset) {
-  return isLinked(asset, masterLink, original.revId) && !isOriginalLostThere(asset) &&
-         !isOriginalUnderWay(asset);
+  return masterLink.all.in(asset) && original.revId.in(asset) != kNew &&
+         !isOriginalLostThere(asset) && !isOriginalUnderWay(asset);
 }
 
 bool AssetPicture::isOriginalLostThere(const Table& asset) {

@@ -4,6 +4,7 @@
 
 #include "core/Format.h"
 #include "core/HxArguments.h"
+#include "docstore/slots/SyncMerge.h"
 #include "reactive/Coroutine.h"
 
 namespace talvo {
@@ -84,8 +85,7 @@ void HxSyncAgent::removeHelperObject(const Ref<Closeable>& helper) {
 Promise<Table> HxSyncAgent::statusP() {
   const std::string id = "syncPeer-" + name_;
   const Table status = (co_await store_->docValuesP(Table::list({id}), kSlot))[id].table();
-  if (status["_changeCounter"].isAbsent() && status["_empty"].isAbsent())
-    co_await store_->quietlyDeleteSlotP(id, kSlot);
+  if (SyncMerge::isDamaged(status)) co_await store_->quietlyDeleteSlotP(id, kSlot);
   co_return status;
 }
 Running<void> HxSyncAgent::setStatusP(const char* key, const Value& value) {

@@ -21,12 +21,6 @@ Table contentOf(const Table& document) {
   return without(document, {"_changeCounter", "_hash", "_slot", "_empty", "_syncStatus"});
 }
 
-/// Returns whether a stored document is so damaged that none of its fields could be read.
-bool isDamaged(const Table& document) {
-  return !document["_id"].isAbsent() && document["_changeCounter"].isAbsent() &&
-         document["_empty"].isAbsent();
-}
-
 bool isNote(const Value& key) { return key.isText() && key.text().starts_with('_'); }
 
 Table withStatus(const Table& document, const Table& others, std::string_view agent,
@@ -56,6 +50,11 @@ Table restoreAgreedValuesAtConflicts(const Table& incoming, const Table& agreed,
 }
 
 }  // namespace
+
+bool SyncMerge::isDamaged(const Table& document) {
+  return !document["_id"].isAbsent() && document["_changeCounter"].isAbsent() &&
+         document["_empty"].isAbsent();
+}
 
 Table SyncMerge::statusOf(const Table& document, std::string_view agent) {
   return document["_syncStatus"].tableOrEmpty()[agent].tableOrEmpty();

@@ -19,6 +19,9 @@
 
 namespace talvo::SyncMerge {
 
+/// Returns whether a document from the store is so damaged that none of its fields could be read.
+bool isDamaged(const Table& document);
+
 /// Returns what the agent has noted in a document, under `_syncStatus`.
 Table statusOf(const Table& document, std::string_view agent);
 /// Returns an overlay for the slot "main" that changes the agent's notes in a document.

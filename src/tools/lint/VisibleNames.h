@@ -14,7 +14,7 @@ struct VisibleNames {
     int line;          ///< on which it is declared
     const char* kind;  ///< "upvalue", "param" or "local"
   };
-  std::vector<Name> names;          ///< those of the innermost function first
+  std::vector<Name> names;  ///< those of the innermost function first
   /// The names of globals and fields anywhere in the script, and other texts that could be names.
   std::set<std::string> constants;
 
