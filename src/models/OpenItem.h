@@ -9,7 +9,8 @@
 //       Table{{"deletedMessage", photo.deletedMessageB()},
 //             {"canCaption", photo.untilDeletedB(true, /*afterwards=*/false)}}));
 //   model->onEvent("setCaption(text)", "sets the caption", [=](std::string_view text) {
-//     return photo.changeP([&] { return ZuCatCaptions::setAssetCaptionP(*catalog, assetId, text); })
+//     return photo.changeP([&] { return ZuCatCaptions::setAssetCaptionP(*catalog, assetId, text);
+//     })
 //         ->observeP(&PhotoChanges::reportIfUnsaved);
 //   });
 

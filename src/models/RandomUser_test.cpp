@@ -1,9 +1,9 @@
 // A user who opens random screens, sends them random events, and closes them. Meanwhile the
 // network, the disk and the whole device fail, a friend signs in in between, and another device
-// deletes photos. Whatever happens, nothing crashes, no event raises an error that only a programmer
-// understands, and no object leaks. Nobody comments or likes in the other's name. No screen says of
-// a photo that it was deleted while it is there. After a restart, each photo and caption that the
-// app has accepted is still there, on this device and on another one.
+// deletes photos. Whatever happens, nothing crashes, no event raises an error that only a
+// programmer understands, and no object leaks. Nobody comments or likes in the other's name. No
+// screen says of a photo that it was deleted while it is there. After a restart, each photo and
+// caption that the app has accepted is still there, on this device and on another one.
 //
 // To print the steps of a seed that fails: TEST_SEEDS=7 build/dev/models_test
 // --gtest_filter='RandomUser*'

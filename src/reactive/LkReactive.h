@@ -361,8 +361,8 @@ class Behavior : public AnyBehavior {
   explicit Behavior(std::same_as<AnyBehavior> auto behavior) : AnyBehavior(std::move(behavior)) {}
   explicit Behavior(const VariableBehavior& behavior) : AnyBehavior(behavior) {}
   template <class... U>
-    requires(sizeof...(U) > 0 && detail::kTakesAll<std::tuple<T...>, U...>)
-  Behavior(const Behavior<U...>& behavior)
+  requires(sizeof...(U) > 0 && detail::kTakesAll<std::tuple<T...>, U...>)
+      Behavior(const Behavior<U...>& behavior)
       : AnyBehavior(static_cast<const AnyBehavior&>(behavior)) {}
 
   const Behavior* operator->() const noexcept { return this; }
@@ -529,7 +529,7 @@ struct ObjectOrNone {
 };
 
 template <class R, class T, class F>
-NodeFunction callMethod(R T::* method, F otherwise) {
+NodeFunction callMethod(R T::*method, F otherwise) {
   return [method, otherwise](const ObjectOrNone<T>& value) -> Reaction {
     if (!value.object) return otherwise(value.none);
     return std::invoke(method, *value.object);

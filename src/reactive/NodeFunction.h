@@ -140,11 +140,10 @@ class NodeFunction {
 class StatusFunction : public NodeFunction {
  public:
   template <Callback F>
-    requires(!std::invocable<F&, const Outcome&>)
-  StatusFunction(F callable) : NodeFunction(std::move(callable)) {}
+  requires(!std::invocable<F&, const Outcome&>) StatusFunction(F callable)
+      : NodeFunction(std::move(callable)) {}
   template <class F>
-    requires std::invocable<F&, const Outcome&>
-  StatusFunction(F callable)
+  requires std::invocable<F&, const Outcome&> StatusFunction(F callable)
       : NodeFunction(
             [callable = std::move(callable)](std::string_view status, Args values) mutable {
               return callable(Outcome(status, values));

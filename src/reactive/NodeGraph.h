@@ -267,11 +267,9 @@ class NodeRef : private NodeHandle {
   NodeRef(const NodeRef& other) : NodeHandle(other.get()) {}
   NodeRef(NodeRef&& other) noexcept : NodeHandle(std::move(other)) {}
   template <class U>
-    requires std::convertible_to<U*, T*>
-  NodeRef(const NodeRef<U>& other) : NodeHandle(other.get()) {}
+  requires std::convertible_to<U*, T*> NodeRef(const NodeRef<U>& other) : NodeHandle(other.get()) {}
   template <class U>
-    requires std::convertible_to<U*, T*>
-  NodeRef(const Ref<U>& node) : NodeHandle(node.get()) {}
+  requires std::convertible_to<U*, T*> NodeRef(const Ref<U>& node) : NodeHandle(node.get()) {}
   NodeRef& operator=(const NodeRef& other) {
     set(other.get());
     return *this;
