@@ -94,7 +94,8 @@ struct MembersHistory : SyncFixture {
     if (isSlow && pick(4) == 0) {
       kill();
       settle(20);
-      removeOnService(leaver);  // in case the request hadn't arrived
+      // The request may not have arrived. Whoever has been invited again meanwhile stays a member.
+      if (!leaver.isMember) removeOnService(leaver);
       left = "data, true";
     }
     EXPECT_TRUE(world.runUntil([&] { return left.has_value(); }, 600));
