@@ -1,6 +1,7 @@
 #include "catalog/ZuCatUsers.h"
 
 #include "accounts/ServiceAnswer.h"
+#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatSyncStatus.h"
@@ -96,9 +97,26 @@ Outcome userIn(const Table& users, const std::string& email) {
 
 Table removalOf(const std::string& email) { return {{"users", Table::list({"-mailto:" + email})}}; }
 
+/// Notices sign-ins on this device for as long as this object exists.
+class SignIns {
+ public:
+  SignIns()
+      : watch_(ZuAccountService::currentUserIdB()->onDataB(
+            [users = users_](std::optional<std::string> id) { *users += id.has_value(); })) {}
+  ~SignIns() { watch_->close(); }
+  SignIns(const SignIns&) = delete;
+  /// Returns whether somebody has signed in since.
+  bool hasAny() const noexcept { return *users_ > 1; }
+
+ private:
+  const std::shared_ptr<int> users_ = std::make_shared<int>(0);  // counts the present one, too
+  const AnyBehavior watch_;
+};
+
 /// Lets the user of this device leave the catalog. If the service doesn't know this user as a
 /// member any more, an earlier attempt has succeeded, and only its response was lost.
 Promise<void> leaveP(Catalog& catalog, std::string email) {
+  const SignIns signIns;
   const ServiceAnswer present = co_await settled(ZuCatUsers::catalogUsersP(catalog));
   const bool isOut = present.isMissing() || present.serviceError().code == ServiceError::kNoAccess;
   if (!isOut) {
@@ -107,8 +125,10 @@ Promise<void> leaveP(Catalog& catalog, std::string email) {
     const Outcome left = co_await settled(changeP(catalog, removalOf(email)));
     if (left[0] != ServiceError::kNoAccess) co_await left;
   }
-  // Only now that the service has agreed. Otherwise, data that wasn't uploaded would be lost.
-  co_await ZuCatalogList::deleteLocalUnlessNeededP(catalog, ZuCatalogList::Ending::left);
+  // Only now that the service has agreed. Otherwise, data that wasn't uploaded would be lost. A
+  // user who has signed in again meanwhile may be a member again, and have added photos.
+  if (!signIns.hasAny() || ZuAccountService::getCurrentUserId() != catalog.zuUserId())
+    co_await ZuCatalogList::deleteLocalUnlessNeededP(catalog, ZuCatalogList::Ending::left);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
 }
 

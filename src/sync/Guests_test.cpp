@@ -175,6 +175,24 @@ TEST_F(GuestsTest, LeaveWhatOthersAddBeforeTheServiceAnswers) {
   EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isTable());
 }
 
+TEST_F(GuestsTest, KeepWhatTheyAddOnceTheyAreInvitedAgain) {
+  Device& tablet = add("tablet", ben);
+  settle();
+  cloud.faults().add({.method = "POST", .path = "/v1.0/catalogs/*", .times = 1, .delay = 20});
+  tablet.in([&] {
+    ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com")->runUntilDone();
+  });
+  settle(2);
+  letIn(ben, "ben@example.com");
+  tablet.handTo(ben, 1);
+  const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});
+  const std::string photo = tablet.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().remove(fault);
+  settle();
+  EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isTable());
+}
+
 TEST_F(GuestsTest, LeaveWhatOthersAddWhileTheyBorrowTheDevice) {
   Device& tablet = add("tablet", ann);
   const std::string photo = tablet.import("2012-05-02T08:07:06");
