@@ -175,30 +175,35 @@ void ZuCentralSyncAgent::updateProgress(bool didAnything) {
   const bool isComplete = !didAnything && cycleState_->hasAllUpdates;
   // Earlier releases of the app read this count. It also counts the changes that this device has
   // sent, because the service sends them back.
+  const int64_t received = receivedBefore_.value_or(0) + received_;
   if (receivedBefore_)
-    ZuUserSettings::setDownloadBookmarkP(*user_, context_.catalogId, *receivedBefore_ + received_,
-                                         isComplete)
+    ZuUserSettings::setDownloadBookmarkP(*user_, context_.catalogId, received, isComplete)
         ->runUntilDone();
+  if (!isComplete) {
+    isCounted_ = false;
+    return showProgress(static_cast<double>(received));
+  }
+  // Only then: counting brings the index up to date, which is much faster when everything is there.
+  if (std::exchange(isCounted_, true)) return;
   context_.indexStore->queryP(kSize)
-      ->whenResolvedDo([this, isComplete](const Outcome& counted) {
+      ->whenResolvedDo([this](const Outcome& counted) {
+        isCounted_ = counted.isData() && receivedBefore_;
         if (!counted.isData()) return progress_.set(false, {});
         const int64_t size = Parameter<Rows>::read(counted[0])[0].integer(0);
-        showProgress(size, isComplete);
-        if (isComplete) sendSize(size);
+        progress_.set(1, size);
+        sendSize(size);
       })
       ->attachTo(this);
 }
 
-void ZuCentralSyncAgent::showProgress(int64_t size, bool isComplete) {
-  if (isComplete) return progress_.set(1, size);
-  auto here = static_cast<double>(size);
+/// Shows the progress of a download. The number of received changes is a little larger than that of
+/// the catalog's items, since it includes deletions. So the end is only shown when it is certain.
+void ZuCentralSyncAgent::showProgress(double received) {
+  constexpr double kMost = 0.99;
   Value all = sizeOnService_->valueNow();
-  if (!all.isNumber()) {  // only earlier releases of the app have synced this catalog
-    here = static_cast<double>(receivedBefore_.value_or(0) + received_);
-    all = countOnService_;
-  }
-  if (all.isNumber() && all.number() > 0 && here <= all.number()) {
-    progress_.set(here / all.number(), all);
+  if (!all.isNumber()) all = countOnService_;  // only earlier releases have synced this catalog
+  if (all.isNumber() && all.number() > 0) {
+    progress_.set(std::min(received / all.number(), kMost), all);
   } else {
     progress_.set(false, {});
   }
@@ -211,7 +216,9 @@ void ZuCentralSyncAgent::sendSize(int64_t size) {
   sentSize_ = size;
   ZuUserSettings::setCatalogSizeP(*user_, context_.catalogId, size)
       ->whenResolvedDo([this](const Outcome& sent) {
-        if (!sent.isData()) sentSize_.reset();
+        if (sent.isData()) return;
+        sentSize_.reset();
+        isCounted_ = false;  // so that the next cycle sends it again
       })
       ->attachTo(this);
 }

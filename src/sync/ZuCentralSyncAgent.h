@@ -50,7 +50,7 @@ class ZuCentralSyncAgent final : public SyncAgent {
   void finishCycle(const Outcome& outcome);
   void startPause();
   void updateProgress(bool didAnything);
-  void showProgress(int64_t size, bool isComplete);
+  void showProgress(double received);
   void sendSize(int64_t size);
   LogSection sendDiagnosticLogData() const;
 
@@ -88,6 +88,7 @@ class ZuCentralSyncAgent final : public SyncAgent {
   int64_t received_ = 0;
   Behavior<Value> sizeOnService_;    // the catalog's number of items; absent if not known
   std::optional<int64_t> sentSize_;  // by this agent
+  bool isCounted_ = false;           // whether nothing has changed since the items were counted
 
   // For the diagnostic log.
   std::deque<Ref<ErrorCapture>> recentErrors_;  // the oldest first
