@@ -216,9 +216,7 @@ void ZuCentralSyncAgent::sendSize(int64_t size) {
   sentSize_ = size;
   ZuUserSettings::setCatalogSizeP(*user_, context_.catalogId, size)
       ->whenResolvedDo([this](const Outcome& sent) {
-        if (sent.isData()) return;
-        sentSize_.reset();
-        isCounted_ = false;  // so that the next cycle sends it again
+        if (!sent.isData()) sentSize_.reset();  // it is sent after the next change of the catalog
       })
       ->attachTo(this);
 }
