@@ -1,7 +1,7 @@
 #pragma once
 
 // The format of a change to a document, and how two changes to one document are merged. (The
-// overlay store has its own rules for that: overlay/LocalOverlay.h.)
+// overlay store has its own rules for that: overlay/EditRebase.h.)
 //
 // An *overlay* is a table shaped like the one it changes:
 //
