@@ -223,7 +223,9 @@ struct RandomUser : AppFixture {
       if (!work) return;
       const std::string photo = name == "resolveConflict" ? values[0].toText() : screen.photo;
       work->observeP([this, caption, number, photo](const Outcome& outcome) {
-            if (outcome.toText().find("This photo was deleted") != std::string::npos)
+            // The user may also have opened a photo's screen with the id of an album.
+            if (outcome.toText().find("This photo was deleted") != std::string::npos &&
+                std::ranges::find(photos, photo) != photos.end())
               EXPECT_TRUE(deleted.contains(photo)) << number << ": " << photo << " is still there";
             if (!outcome.isData())
               told += "  act " + std::to_string(number) +
