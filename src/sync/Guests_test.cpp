@@ -21,6 +21,13 @@ struct GuestsTest : SyncFixture {
     cloud.answer(ann.request("POST", "/v1.0/catalogs/" + catalogId,
                              R"({"users":["-mailto:ben@example.com"]})"));
   }
+  /// Ben leaves the library. The service answers only after 20 seconds.
+  void beginToLeave(Device& tablet) {
+    cloud.faults().add({.method = "POST", .path = "/v1.0/catalogs/*", .times = 1, .delay = 20});
+    tablet.in([&] {
+      ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com")->runUntilDone();
+    });
+  }
   /// Returns the authors of all comments on the service.
   std::string authors() {
     std::string ids;
@@ -161,10 +168,7 @@ TEST_F(GuestsTest, LeaveOthersTheirCaptions) {
 TEST_F(GuestsTest, LeaveWhatOthersAddBeforeTheServiceAnswers) {
   Device& tablet = add("tablet", ben);
   settle();
-  cloud.faults().add({.method = "POST", .path = "/v1.0/catalogs/*", .delay = 20});
-  tablet.in([&] {
-    ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com")->runUntilDone();
-  });
+  beginToLeave(tablet);
   settle(1);
   tablet.handTo(ann, 1);
   const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});
@@ -178,10 +182,7 @@ TEST_F(GuestsTest, LeaveWhatOthersAddBeforeTheServiceAnswers) {
 TEST_F(GuestsTest, KeepWhatTheyAddOnceTheyAreInvitedAgain) {
   Device& tablet = add("tablet", ben);
   settle();
-  cloud.faults().add({.method = "POST", .path = "/v1.0/catalogs/*", .times = 1, .delay = 20});
-  tablet.in([&] {
-    ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com")->runUntilDone();
-  });
+  beginToLeave(tablet);
   settle(2);
   letIn(ben, "ben@example.com");
   tablet.handTo(ben, 1);
@@ -200,10 +201,7 @@ TEST_F(GuestsTest, LeaveWhatOthersAddWhileTheyBorrowTheDevice) {
   settle();
   tablet.handTo(ben);
   settle();
-  cloud.faults().add({.method = "POST", .path = "/v1.0/catalogs/*", .delay = 20});
-  tablet.in([&] {
-    ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com")->runUntilDone();
-  });
+  beginToLeave(tablet);
   settle(1);
   tablet.handTo(ann);
   const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});

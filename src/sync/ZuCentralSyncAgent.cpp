@@ -187,7 +187,8 @@ void ZuCentralSyncAgent::updateProgress(bool didAnything) {
   if (std::exchange(isCounted_, true)) return;
   context_.indexStore->queryP(kSize)
       ->whenResolvedDo([this](const Outcome& counted) {
-        isCounted_ = counted.isData() && receivedBefore_;
+        // Doesn't set it to true: the catalog may have changed meanwhile.
+        if (!counted.isData() || !receivedBefore_) isCounted_ = false;
         if (!counted.isData()) return progress_.set(false, {});
         const int64_t size = Parameter<Rows>::read(counted[0])[0].integer(0);
         progress_.set(1, size);
