@@ -49,6 +49,31 @@ Table restoreAgreedValuesAtConflicts(const Table& incoming, const Table& agreed,
   return result;
 }
 
+/// Returns a document's own fields. Only at the top level are keys that begin with "_" notes: an
+/// album's `_id` in a membership is a field.
+Table fieldsOf(const Table& document) {
+  Table fields;
+  for (auto [key, value] : document)
+    if (!isNote(key)) fields.set(key, value);
+  return fields;
+}
+
+/// Returns the agreed fields, with those that the peer now has as they were sent.
+Table fieldsThatArrived(const Table& incoming, const Table& sent, const Table& agreed) {
+  Table result = agreed.copy();
+  for (auto [key, ours] : sent) {
+    const Value& theirs = incoming[key];
+    if (LkTableUtils::deepEquals(theirs, ours, kDeepest)) {
+      result.set(key, ours);
+    } else if (theirs.isTable() && ours.isTable()) {
+      result.set(key, fieldsThatArrived(theirs.table(), ours.table(), agreed[key].tableOrEmpty()));
+    }
+  }
+  for (auto [key, value] : agreed)
+    if (sent[key].isAbsent() && incoming[key].isAbsent()) result.set(key, {});
+  return result;
+}
+
 }  // namespace
 
 bool SyncMerge::isDamaged(const Table& document) {
@@ -67,19 +92,9 @@ Table SyncMerge::statusOverlay(const Value& docId, std::string_view agent, const
 Table SyncMerge::agreedAfterLostResponse(const Table& incoming, const Table& sent,
                                          const Table& agreed) {
   if (sent["_empty"].isTrue() || sent["_deleted"].isTrue() || isDamaged(sent)) return agreed;
-  Table result = agreed.copy();
-  for (auto [key, ours] : sent) {
-    if (isNote(key)) continue;
-    const Value& theirs = incoming[key];
-    if (LkTableUtils::deepEquals(theirs, ours, kDeepest)) {
-      result.set(key, ours);
-    } else if (theirs.isTable() && ours.isTable()) {
-      result.set(key,
-                 agreedAfterLostResponse(theirs.table(), ours.table(), agreed[key].tableOrEmpty()));
-    }
-  }
+  Table result = fieldsThatArrived(fieldsOf(incoming), fieldsOf(sent), fieldsOf(agreed));
   for (auto [key, value] : agreed)
-    if (!isNote(key) && sent[key].isAbsent() && incoming[key].isAbsent()) result.set(key, {});
+    if (isNote(key)) result.set(key, value);
   return result;
 }
 

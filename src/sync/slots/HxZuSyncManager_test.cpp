@@ -183,6 +183,23 @@ TEST_F(HxZuSyncManagerTest, LetsAGuestLeaveALibraryAsOftenAsTheyEnterIt) {
   }
 }
 
+TEST_F(HxZuSyncManagerTest, RemovesAPhotoFromAnAlbumAfterALostResponse) {
+  const std::string photo = phone->import("2012-05-02T08:07:06");
+  const std::string album =
+      phone->dataOf([&] { return ZuCatAlbums::createAlbumP(*phone->catalog, "Norway"); }).toText();
+  settle();
+  cloud.faults().add({.path = "*/albums/*/assets", .times = 1, .losesAnswer = true});
+  phone->outcomeOf(
+      [&] { return ZuCatAlbums::addAssetsToAlbumP(*phone->catalog, album, Table::list({photo})); });
+  settle(8);
+  phone->outcomeOf([&] {
+    return ZuCatAlbums::removeAssetsFromAlbumP(*phone->catalog, album, Table::list({photo}));
+  });
+  settle();
+  for (Device* device : {phone, tablet})
+    EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), testing::IsEmpty());
+}
+
 TEST_F(HxZuSyncManagerTest, LeavesAPhotoInTheAlbumIntoWhichItWasPutAgain) {
   const std::string photo = phone->import("2012-05-02T08:07:06");
   const std::string album =
