@@ -370,10 +370,11 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
         case 7:
           restart([&] { mapVersion = std::to_string(seed * 100 + static_cast<uint64_t>(step)); });
           break;
-        case 8:  // something writes into the index's file
+        case 8:  // the disk damages pages of the index's file; SQLite can't notice smaller damage
           restart([&] {
+            constexpr unsigned kPage = 4096;
             std::fstream file(indexPath(), std::ios::in | std::ios::out);
-            file.seekp(chance(60000)) << std::string(chance(5000), 'x');
+            file.seekp(kPage * chance(15)) << std::string(kPage * (1 + chance(2)), 'x');
           });
           break;
         case 9:  // the documents are backed up
