@@ -267,8 +267,9 @@ Promise<void> UploadSteps::deleteCommentP(Upload& upload) {
            : commentUrl(upload);
   if (url.empty()) co_return co_await upload.setServerValueP(deleted());
   const ServiceAnswer answer = co_await settled(deleteP(upload, url, deleted()));
-  // Other people's comments can't be deleted, so they stay here too.
-  if (answer.isError() && answer.httpStatus == 403 && answer.isFromService())
+  // Other people's comments can't be deleted, so they stay here too. A comment without a link is
+  // the user's own, and its deletion waits.
+  if (self && answer.isError() && answer.httpStatus == 403 && answer.isFromService())
     co_return co_await upload.applyOverlayP({{"_deleted", Table{{"_delete", true}}}});
   co_await answer;
 }

@@ -338,6 +338,22 @@ TEST_F(ZuCentralUploadTaskTest, DeletesACommentThoughAProxyForbidsItOnce) {
   EXPECT_TRUE(cloud.contentsOf(catalogId)[id(30)].isAbsent());
 }
 
+TEST_F(ZuCentralUploadTaskTest, BringsNoCommentBackThatWasNeverSent) {
+  import(10, jpeg("original"));
+  sync();
+  edit("comment", 30, "{body = \"Nice\", _localOnly = {assetId = \"" + id(10) + "\"}}");
+  edit("comment", 30, "{_deleted = true}");
+  // Nobody may write while they are no member of the library.
+  cloud.faults().add(
+      {.method = "DELETE",
+       .times = 1,
+       .answer = HttpResponse{.status = 403, .headers = {{"X-Result-Code", "1000"}}}});
+  upload("comment", 30);
+  EXPECT_TRUE(document("comment", 30)["_deleted"].isTrue());
+  sync();
+  EXPECT_EQ(statusOf("comment", 30), "uploaded");
+}
+
 TEST_F(ZuCentralUploadTaskTest, TakesForMissingOnlyWhatIsGone) {
   import(10, jpeg("original"));
   upload("asset", 10);
