@@ -538,11 +538,19 @@ struct History : SyncFixture {
     });
   }
 
-  void expectOneGrid() {
-    const std::string kGrid = "SELECT docId FROM coreInfo ORDER BY captureDate DESC, docId";
-    const std::vector<std::string> grid = device(0).column(kGrid);
+  void expectOneGrid(const Table& service) {
+    // If nobody has the original or a picture of a copy, only the device that made it shows it.
+    auto isEmptyCopy = [&](const std::string& id) {
+      return isCopy(id) && derefOpt(service[id], "files").tableOrEmpty().empty();
+    };
+    auto gridOf = [&](int number) {
+      std::vector<std::string> grid =
+          device(number).column("SELECT docId FROM coreInfo ORDER BY captureDate DESC, docId");
+      std::erase_if(grid, isEmptyCopy);
+      return grid;
+    };
     for (int number = 1; number < static_cast<int>(devices.size()); number++)
-      EXPECT_EQ(device(number).column(kGrid), grid) << nameOf(number);
+      EXPECT_EQ(gridOf(number), gridOf(0)) << nameOf(number);
   }
 
   bool isCopy(const std::string& photo) const {
@@ -688,7 +696,7 @@ void History::run() {
   if (const char* id = std::getenv("SYNC_DOC")) showDocument(id);
   const Table service = cloud.contentsOf(catalogId);
   expectAgreement(service);
-  if (!usesSlotStore) expectOneGrid();
+  if (!usesSlotStore) expectOneGrid(service);
   expectNothingIsLost(service);
   expectNobodySpeaksForOthers(service);
   expectWorkIsDoneOnce();
