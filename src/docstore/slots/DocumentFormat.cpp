@@ -110,6 +110,13 @@ Prepared prepare(std::string_view operation, const Table& document) {
   return prepared;
 }
 
+Table fieldsOf(const Table& document) {
+  Table fields;
+  for (auto [key, value] : document)
+    if (!key.isText() || !key.text().starts_with('_')) fields.set(key, value);
+  return fields;
+}
+
 Table withoutFieldsIfDeleted(const Table& document) {
   if (!document["_deleted"].isTrue()) return document;
   Table notes;

@@ -54,8 +54,7 @@ Table SyncInbox::recordOf(const Table& item) const {
     status.set("deleted", true);
     record.set("_deleted", true);
   } else {
-    for (auto [key, value] : item)
-      if (!key.isText() || !key.text().starts_with('_')) record.set(key, value);
+    record = DocumentFormat::fieldsOf(item);
   }
   record.set("_id", item["_id"]);
   record.set("_slot", slot_);

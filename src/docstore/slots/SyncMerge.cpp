@@ -49,15 +49,6 @@ Table restoreAgreedValuesAtConflicts(const Table& incoming, const Table& agreed,
   return result;
 }
 
-/// Returns a document's own fields. Only at the top level are keys that begin with "_" notes: an
-/// album's `_id` in a membership is a field.
-Table fieldsOf(const Table& document) {
-  Table fields;
-  for (auto [key, value] : document)
-    if (!isNote(key)) fields.set(key, value);
-  return fields;
-}
-
 /// Returns the agreed fields, with those that the peer now has as they were sent.
 Table fieldsThatArrived(const Table& incoming, const Table& sent, const Table& agreed) {
   Table result = agreed.copy();
@@ -92,6 +83,7 @@ Table SyncMerge::statusOverlay(const Value& docId, std::string_view agent, const
 Table SyncMerge::agreedAfterLostResponse(const Table& incoming, const Table& sent,
                                          const Table& agreed) {
   if (sent["_empty"].isTrue() || sent["_deleted"].isTrue() || isDamaged(sent)) return agreed;
+  using DocumentFormat::fieldsOf;
   Table result = fieldsThatArrived(fieldsOf(incoming), fieldsOf(sent), fieldsOf(agreed));
   for (auto [key, value] : agreed)
     if (isNote(key)) result.set(key, value);

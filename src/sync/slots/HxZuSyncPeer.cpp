@@ -5,6 +5,7 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
+#include "docstore/slots/DocumentFormat.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
 #include "reactive/Coroutine.h"
@@ -22,6 +23,7 @@ namespace talvo {
 
 namespace {
 
+using DocumentFormat::fieldsOf;
 using HxZuSyncUtils::refusal;
 using LkTableUtils::derefOpt;
 
@@ -34,8 +36,6 @@ struct Failures final : ModuleState {
   void releaseObjects() override { latest.clear(); }
   std::deque<Value> latest;
 };
-
-bool isNote(const Value& key) { return !key.isText() || key.text().starts_with('_'); }
 
 bool isRemoval(const Value& value) { return derefOpt(value, "_delete") == true; }
 
@@ -58,7 +58,7 @@ Table itemOf(const Table& entry) {
     }
   }
   for (auto [key, value] : item)
-    if (isNote(key)) item.set(key, {});
+    if (!key.isText() || key.text().starts_with('_')) item.set(key, {});
   item.set("type", entry["type"]);
   if (entry["type"] == Document::kAsset)
     metadata.set("hxZuPayloadHash", HxZuSyncUtils::hashDocValue(item));
@@ -84,14 +84,6 @@ Table answerFrom(const Table& page) {
 }
 
 // Sending.
-
-/// The fields that an update changes.
-Table fieldsOf(const Table& update) {
-  Table fields;
-  for (auto [key, value] : update)
-    if (!isNote(key)) fields.set(key, value);
-  return fields;
-}
 
 /// Returns the whole current table, with marks for the fields that the change has removed from it.
 Table wholeWithRemovals(const Table& whole, const Table& change) {
