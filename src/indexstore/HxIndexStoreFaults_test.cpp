@@ -370,7 +370,7 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
         case 7:
           restart([&] { mapVersion = std::to_string(seed * 100 + static_cast<uint64_t>(step)); });
           break;
-        case 8:  // the disk damages pages of the index's file; SQLite can't notice smaller damage
+        case 8:  // the disk damages pages of the index's file; SQLite may miss smaller damage
           restart([&] {
             constexpr unsigned kPage = 4096;
             std::fstream file(indexPath(), std::ios::in | std::ios::out);

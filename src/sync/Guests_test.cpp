@@ -28,6 +28,15 @@ struct GuestsTest : SyncFixture {
       ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com")->runUntilDone();
     });
   }
+  /// Adds a photo while nothing can be uploaded, and expects the service to have it later.
+  void expectToKeepANewPhoto(Device& tablet) {
+    const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});
+    const std::string photo = tablet.import("2012-05-02T08:07:06");
+    settle();
+    cloud.faults().remove(fault);
+    settle();
+    EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isTable());
+  }
   /// Returns the authors of all comments on the service.
   std::string authors() {
     std::string ids;
@@ -171,12 +180,7 @@ TEST_F(GuestsTest, LeaveWhatOthersAddBeforeTheServiceAnswers) {
   beginToLeave(tablet);
   settle(1);
   tablet.handTo(ann, 1);
-  const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});
-  const std::string photo = tablet.import("2012-05-02T08:07:06");
-  settle();
-  cloud.faults().remove(fault);
-  settle();
-  EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isTable());
+  expectToKeepANewPhoto(tablet);
 }
 
 TEST_F(GuestsTest, KeepWhatTheyAddOnceTheyAreInvitedAgain) {
@@ -186,12 +190,7 @@ TEST_F(GuestsTest, KeepWhatTheyAddOnceTheyAreInvitedAgain) {
   settle(2);
   letIn(ben, "ben@example.com");
   tablet.handTo(ben, 1);
-  const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});
-  const std::string photo = tablet.import("2012-05-02T08:07:06");
-  settle();
-  cloud.faults().remove(fault);
-  settle();
-  EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isTable());
+  expectToKeepANewPhoto(tablet);
 }
 
 TEST_F(GuestsTest, LeaveWhatOthersAddWhileTheyBorrowTheDevice) {

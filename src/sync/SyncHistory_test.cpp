@@ -549,8 +549,9 @@ struct History : SyncFixture {
       std::erase_if(grid, isEmptyCopy);
       return grid;
     };
+    const std::vector<std::string> grid = gridOf(0);
     for (int number = 1; number < static_cast<int>(devices.size()); number++)
-      EXPECT_EQ(gridOf(number), gridOf(0)) << nameOf(number);
+      EXPECT_EQ(gridOf(number), grid) << nameOf(number);
   }
 
   bool isCopy(const std::string& photo) const {
