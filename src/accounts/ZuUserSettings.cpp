@@ -54,7 +54,6 @@ Running<void> editUserP(ZuUser& user, const Table& overlay) {
       {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
 }
 constexpr const char* kPendingUploads = "pending_upload_count";
-constexpr const char* kCatalogSizes = "catalog_sizes";
 
 Table local(const char* key, const std::string& catalogId, const Value& value) {
   return {{"_localOnly", Table{{key, Table{{catalogId, value}}}}}};
@@ -263,17 +262,6 @@ Behavior<Value, int64_t> ZuUserSettings::getDownloadBookmarkB(ZuUser& user,
             }
             return counts;
           })));
-}
-
-Running<void> ZuUserSettings::setCatalogSizeP(ZuUser& user, std::string catalogId, int64_t size) {
-  const Table sizes{{kCatalogSizes, Table{{catalogId, size}}}};
-  co_await changeSettingP(user, sizes);
-  co_await editUserP(user, {{"settings", Table{{"talvo", sizes}}}});
-}
-
-Behavior<Value> ZuUserSettings::getCatalogSizeB(ZuUser& user, const std::string& catalogId) {
-  return fieldB(user, "settings/talvo/" + std::string(kCatalogSizes) + "/" + catalogId)
-      ->mapB([](Value size) { return size.isNumber() ? size : Value(); });
 }
 
 Behavior<int64_t> ZuUserSettings::getPendingUploadCountB(ZuUser& user,

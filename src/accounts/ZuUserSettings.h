@@ -26,20 +26,13 @@ Promise<int64_t> daysToNotifyLocallyWithoutAppLaunchP(ZuUser& user);
 
 /// Stores how many changes of a catalog this device has downloaded, including those that it had
 /// sent itself. `doneCounting` means that everything has been downloaded; only then is the count
-/// also sent to the service. A smaller count than the stored one is ignored. Devices with an
-/// earlier release of the app measure the progress of a download by the service's count.
-/// `getCatalogSizeB` is exact.
+/// also sent to the service, where the user's other devices measure the progress of their downloads
+/// by it. A smaller count than the stored one is ignored.
 Running<void> setDownloadBookmarkP(ZuUser& user, std::string catalogId, int64_t count,
                                    bool doneCounting);
 /// Two counts of downloaded changes (see `setDownloadBookmarkP`): that of the service, or false if
 /// it has none, and that of this device.
 Behavior<Value, int64_t> getDownloadBookmarkB(ZuUser& user, const std::string& catalogId);
-
-/// How many items a catalog has, such as photos, albums and comments. A device that has all of them
-/// sends their number to the service. The user's other devices measure the progress of their
-/// downloads by it. Absent while the service has no number.
-Running<void> setCatalogSizeP(ZuUser& user, std::string catalogId, int64_t size);
-Behavior<Value> getCatalogSizeB(ZuUser& user, const std::string& catalogId);
 
 /// How many photos were added to a catalog on this device since everything was last uploaded.
 /// Photos that were uploaded meanwhile still count: this is the total for the progress of uploads.

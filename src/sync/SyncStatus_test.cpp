@@ -2,7 +2,6 @@
 
 #include "accounts/ZuUserSettings.h"
 #include "catalog/ZuCatCaptions.h"
-#include "catalog/ZuCatDeletion.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -67,35 +66,18 @@ TEST_F(SyncStatusTest, TellsHowFarItIs) {
   end(tablet, isComplete);
 }
 
-TEST_F(SyncStatusTest, EndsTheProgressOfANewDeviceWhenEverythingIsThere) {
-  std::vector<std::string> photos;
-  for (int i = 10; i < 18; i++)
-    photos.push_back(phone.import("20" + std::to_string(i) + "-05-02T08:07:06"));
+TEST_F(SyncStatusTest, MeasuresADownloadByWhatOtherDevicesHaveDownloaded) {
+  for (int i = 10; i < 17; i++) phone.import("20" + std::to_string(i) + "-05-02T08:07:06");
   settle();
-  phone.outcomeOf(
-      [&] { return ZuCatDeletion::deletePhotosP(*phone.catalog, Table::list({photos[0]})); });
-  settle();
-  // Earlier releases of the app count what they have sent, too, and never take a count back.
+  const std::string count = R"("download_progress":{")" + catalogId + R"(":50})";
   const std::string account = "/v1.0/accounts/" + ann.id;
-  auto set = [&](const std::string& setting) {
-    cloud.answer(ann.request("POST", account + "/settings", R"({"talvo":{)" + setting + "}}"));
-  };
-  set(R"("download_progress":{")" + catalogId + R"(":90})");
-
-  auto progressOf = [&](const char* name) {
-    Device& device = add(name, ann);
-    auto downloaded = follow(device, ZuCatSyncStatus::downloadingFromZuProgressB);
-    settle();
-    std::string lines = downloaded->lines;
-    end(device, downloaded);
-    return lines;
-  };
-  EXPECT_THAT(progressOf("tablet"), testing::ContainsRegex("\n0[.].* 7\n(0.* 7\n)*1 7\n$"));
-  EXPECT_THAT(std::string(cloud.answer(ann.request("GET", account)).body.view()),
-              HasSubstr("\"" + catalogId + "\":90"));
-  // If there are only earlier releases, their count is better than none.
-  set(R"("catalog_sizes":null)");
-  EXPECT_THAT(progressOf("laptop"), testing::ContainsRegex("\n0[.].* 90\n(0.* 90\n)*1 7\n$"));
+  cloud.answer(ann.request("POST", account + "/settings", R"({"talvo":{)" + count + "}}"));
+  Device& tablet = add("tablet", ann);
+  auto downloaded = follow(tablet, ZuCatSyncStatus::downloadingFromZuProgressB);
+  settle();
+  EXPECT_THAT(downloaded->lines, EndsWith("\n0.14 50\n1 50\n"));
+  EXPECT_THAT(std::string(cloud.answer(ann.request("GET", account)).body.view()), HasSubstr(count));
+  end(tablet, downloaded);
 }
 
 TEST_F(SyncStatusTest, ReportsWhatWasRefused) {

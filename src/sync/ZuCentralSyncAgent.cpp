@@ -27,13 +27,6 @@ std::string waitingSql() {
                     UploadQueues::kIsNotOfOthers);
 }
 
-/// A query for the number of items in the catalog's index. It is the same on all devices that have
-/// the whole catalog, whichever of them has added the items.
-constexpr const char* kSize = R"(
-    SELECT ( SELECT count(*) FROM coreInfo ) + ( SELECT count(*) FROM albums ) +
-           ( SELECT count(*) FROM album_asset ) + ( SELECT count(*) FROM space_album ) +
-           ( SELECT count(*) FROM space_asset ) + ( SELECT count(*) FROM comment ))";
-
 std::string percentage(int part, int all) {
   return all == 0 ? "0" : formatText("%02d", 100 * part / all);
 }
@@ -58,8 +51,7 @@ ZuCentralSyncAgent::ZuCentralSyncAgent(const std::string& catalogId, const Ref<Z
           {reachability_, context_.serviceAvailableB})),
       // Gives the latest edit, so that an edit is also noticed while others are still waiting.
       waiting_(context_.indexStore->queryB(waitingSql(), {user->id()})),
-      bookmark_(ZuUserSettings::getDownloadBookmarkB(*user, catalogId)),
-      sizeOnService_(ZuUserSettings::getCatalogSizeB(*user, catalogId)) {
+      bookmark_(ZuUserSettings::getDownloadBookmarkB(*user, catalogId)) {
   waiting_->onDataB([this](const Rows& rows) {
     if (!rows.empty() || !isUploading_->valueNow().isAbsent()) isUploading_.set(!rows.empty());
     latestEdit_ = rows[0].integer(0);
@@ -88,9 +80,9 @@ void ZuCentralSyncAgent::onClose() {
   errorEnds_.cancel();
   if (syncNowResolver_) syncNowResolver_->close();
   for (const AnyBehavior& behavior : std::initializer_list<AnyBehavior>{
-           connection_, reachability_, waiting_, bookmark_, sizeOnService_, isUploading_,
-           isDownloading_, progress_, error_, context_.storeLinkB, context_.existsOnZuB,
-           context_.accessErrorB, context_.serviceAvailableB, context_.hasDownloadedSuccessfullyB})
+           connection_, reachability_, waiting_, bookmark_, isUploading_, isDownloading_, progress_,
+           error_, context_.storeLinkB, context_.existsOnZuB, context_.accessErrorB,
+           context_.serviceAvailableB, context_.hasDownloadedSuccessfullyB})
     behavior->close();
   if (cycle_.activityE) cycle_.activityE->close();
   context_.indexStore->close();
@@ -169,57 +161,21 @@ void ZuCentralSyncAgent::startPause() {
   });
 }
 
-/// Reports how much has been downloaded. Once this device has the whole catalog, the user's other
-/// devices learn from it how much that is.
-void ZuCentralSyncAgent::updateProgress(bool didAnything) {
-  const bool isComplete = !didAnything && cycleState_->hasAllUpdates;
-  // Earlier releases of the app read this count. It also counts the changes that this device has
-  // sent, because the service sends them back.
-  const int64_t received = receivedBefore_.value_or(0) + received_;
-  if (receivedBefore_)
-    ZuUserSettings::setDownloadBookmarkP(*user_, context_.catalogId, received, isComplete)
-        ->runUntilDone();
-  if (!isComplete) {
-    isCounted_ = false;
-    return showProgress(static_cast<double>(received));
-  }
-  // Only then: counting brings the index up to date, which is much faster when everything is there.
-  if (std::exchange(isCounted_, true)) return;
-  context_.indexStore->queryP(kSize)
-      ->whenResolvedDo([this](const Outcome& counted) {
-        // Doesn't set it to true: the catalog may have changed meanwhile.
-        if (!counted.isData() || !receivedBefore_) isCounted_ = false;
-        if (!counted.isData()) return progress_.set(false, {});
-        const int64_t size = Parameter<Rows>::read(counted[0])[0].integer(0);
-        progress_.set(1, size);
-        sendSize(size);
-      })
-      ->attachTo(this);
-}
-
-/// Shows the progress of a download. The number of received changes is a little larger than that of
-/// the catalog's items, since it includes deletions. So the end is only shown when it is certain.
-void ZuCentralSyncAgent::showProgress(double received) {
-  constexpr double kMost = 0.99;
-  Value all = sizeOnService_->valueNow();
-  if (!all.isNumber()) all = countOnService_;  // only earlier releases have synced this catalog
-  if (all.isNumber() && all.number() > 0) {
-    progress_.set(std::min(received / all.number(), kMost), all);
+/// Reports how much has been downloaded, and stores it for later agents. Once this device has the
+/// whole catalog, its other devices learn from it how many documents that is.
+void ZuCentralSyncAgent::updateProgress(bool isBusy) {
+  const int64_t total = receivedBefore_.value_or(0) + received_;
+  const double all = countOnService_.isNumber() ? countOnService_.number() : 0;
+  if (!isBusy) {
+    progress_.set(1, countOnService_.isNumber() ? countOnService_ : 1);
+  } else if (receivedBefore_ && all > 0 && all >= static_cast<double>(total)) {
+    progress_.set(static_cast<double>(total) / all, all);
   } else {
     progress_.set(false, {});
   }
-}
-
-/// Sends the catalog's number of items to the service. Sends the same number only once: if two
-/// devices ever counted differently, each would otherwise replace the other's number for ever.
-void ZuCentralSyncAgent::sendSize(int64_t size) {
-  if (!receivedBefore_ || sentSize_ == size || sizeOnService_->valueNow() == size) return;
-  sentSize_ = size;
-  ZuUserSettings::setCatalogSizeP(*user_, context_.catalogId, size)
-      ->whenResolvedDo([this](const Outcome& sent) {
-        if (!sent.isData()) sentSize_.reset();  // it is sent after the next change of the catalog
-      })
-      ->attachTo(this);
+  if (receivedBefore_)
+    ZuUserSettings::setDownloadBookmarkP(*user_, context_.catalogId, total, !isBusy)
+        ->runUntilDone();
 }
 
 Promise<Value, Value> ZuCentralSyncAgent::syncNowP() {

@@ -21,8 +21,8 @@ class ZuCentralSyncAgent final : public SyncAgent {
 
   Behavior<Value> isUploadingToZuB() override { return isUploading_->relayB(); }
   Behavior<Value> isDownloadingFromZuB() override { return isDownloading_->relayB(); }
-  /// How much of the catalog has been downloaded, from 0 to 1, and its number of items. False if
-  /// this isn't known.
+  /// How much of the catalog has been downloaded, from 0 to 1, and its number of documents. False
+  /// if this isn't known.
   Behavior<Value, Value> downloadingFromZuProgressB() override { return progress_->relayB(); }
   Behavior<bool> hasDownloadedSuccessfullyB() override {
     return context_.hasDownloadedSuccessfullyB->relayB();
@@ -49,9 +49,7 @@ class ZuCentralSyncAgent final : public SyncAgent {
   void scheduleSyncCycle();
   void finishCycle(const Outcome& outcome);
   void startPause();
-  void updateProgress(bool didAnything);
-  void showProgress(double received);
-  void sendSize(int64_t size);
+  void updateProgress(bool isBusy);
   LogSection sendDiagnosticLogData() const;
 
   const Ref<ZuUser> user_;
@@ -86,9 +84,6 @@ class ZuCentralSyncAgent final : public SyncAgent {
   std::optional<int64_t> receivedBefore_;  // number of documents, by earlier agents of this device
   Value countOnService_ = false;
   int64_t received_ = 0;
-  Behavior<Value> sizeOnService_;    // the catalog's number of items; absent if not known
-  std::optional<int64_t> sentSize_;  // by this agent
-  bool isCounted_ = false;           // whether nothing has changed since the items were counted
 
   // For the diagnostic log.
   std::deque<Ref<ErrorCapture>> recentErrors_;  // the oldest first
