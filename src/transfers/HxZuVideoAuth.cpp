@@ -55,11 +55,11 @@ HttpResult askP(Ref<ZuUser> user, std::string link, HttpOptions options) {
   co_return answer;
 }
 
-/// Asks the service to convert the video to all forms, and fails, since none can be played yet.
-Promise<Table> requestTranscodingP(Ref<ZuUser> user, Table asset) {
+/// Asks the service to convert the video, and fails, since it can't be played yet.
+Promise<Table> requestTranscodingP(Ref<ZuUser> user, Table asset, bool isShort) {
   const auto revision = latestRevisionLink.href.in(asset);
   if (!revision) co_return Outcome::error("cannot stream because no url");
-  auto [name, value] = HxVideoTranscodingOptions::zuTranscodingHeaders(/*isShort=*/false);
+  auto [name, value] = HxVideoTranscodingOptions::zuTranscodingHeaders(isShort);
   co_await askP(user, std::string(*revision) + "/renditions",
                 {.requestMethod = "POST", .requestHeaders = {{name, value}}});
   co_return Outcome::error("no_hls");
@@ -68,7 +68,7 @@ Promise<Table> requestTranscodingP(Ref<ZuUser> user, Table asset) {
 /// Gets access to a video that is streamed in pieces.
 Promise<Table> authorizeHlsP(Ref<ZuUser> user, Table asset) {
   const auto link = hlsLink.href.in(asset);
-  if (!link) co_return requestTranscodingP(user, asset);
+  if (!link) co_return requestTranscodingP(user, asset, /*isShort=*/true);
   const ServiceAnswer answer = co_await askP(
       user, std::string(*link),
       {.requestHeaders = {{"X-Authentication-Method", "aws"}, {"Accept", "application/json"}}});
@@ -94,7 +94,7 @@ Promise<Table> authorizeHlsP(Ref<ZuUser> user, Table asset) {
 Promise<Table> authorizeProgressiveP(Ref<ZuUser> user, Table asset) {
   auto link = video720pLink.href.in(asset);
   if (!link) link = video360pLink.href.in(asset);
-  if (!link) co_return requestTranscodingP(user, asset);
+  if (!link) co_return requestTranscodingP(user, asset, /*isShort=*/false);
   const ServiceAnswer answer =
       co_await askP(user, std::string(*link),
                     {.requestHeaders = {{"X-Authentication-Method", "presigned"},

@@ -157,9 +157,8 @@ TEST_F(HxZuVideoAuthTest, AsksTheServiceHowToPlayIt) {
     answer("*/hls", hls);
     answer("*/latest_revision/renditions", transcoding);
     EXPECT_EQ(play(), expected);
-    // The service is asked for all forms, since any of them may be the missing one.
     if (const HttpRequest& last = cloud.served().back().request; last.method == "POST")
-      EXPECT_EQ(last.headers["X-Generate-Renditions"], "mpeg4,hls") << expected;
+      EXPECT_EQ(last.headers["X-Generate-Renditions"], links.size() == 2 ? "mpeg4" : "mpeg4,hls");
   }
 }
 
