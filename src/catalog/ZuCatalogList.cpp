@@ -450,7 +450,7 @@ Promise<bool, std::string> ZuCatalogList::canAccessP(ZuUser& user, std::string_v
           const ServiceError error = answer.serviceError();
           if (error.code == ServiceError::kForceUpdate) return Outcome::data(false, "forceUpdate");
           if (error.code == ServiceError::kNoAccess) return Outcome::data(false, "noAccess");
-          if (error.code) return Outcome::data(true, "");
+          if (!error.record.empty()) return Outcome::data(true, "");
           return answer;
         }
         return Outcome::error("userMethods:canAccessP has failed with " + answer.reason());

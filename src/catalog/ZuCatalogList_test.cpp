@@ -71,6 +71,11 @@ TEST_F(ZuCatalogListTest, CreatesDeletesAndJoins) {
   const std::string bens = LkIdGenerator::uuidInLowercaseHex();
   cloud.answer(ben.request("PUT", "/v1.0/catalogs/" + bens, R"({"name":"Ben's"})"));
   EXPECT_EQ(outcomeOf(canAccessP(*user, bens)), "data, false, noAccess");
+  for (std::string other : {R"({"code":4000})", R"({"description":"Not now"})"}) {
+    cloud.faults().add(
+        {.path = "*/" + bens, .times = 1, .answer = HttpResponse{.status = 403, .body = other}});
+    EXPECT_EQ(outcomeOf(canAccessP(*user, bens)), "data, true, ");
+  }
   cloud.answer(
       ben.request("POST", "/v1.0/catalogs/" + bens, R"({"users":["+mailto:ada@example.com"]})"));
   Behavior<Value> shared = catalogsSharedWithUserB(*user);
