@@ -73,10 +73,10 @@ printf 'Müller, 北京one\n\ttwo' | cmp - typed.txt
 type=$'\e[A\rpcall(signIn, "ann@example.com", "pa55word")\r\x04'
 printf '%s' "$type" | timeout -k 5 60 script -qec "$talvo --data data" /dev/null >screen
 grep -q "There is no page" screen
-! grep -r pa55word data
+[ -z "$(grep -r pa55word data)" ]
 
 expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
-! cmp -s before.jpg after.jpg
+[ -n "$(cmp before.jpg after.jpg)" ]
 
 # Self-tests pass on this machine, and leave nothing behind. Those that fail say why.
 expect 0 "All tests passed" selftest
@@ -121,7 +121,7 @@ expect 0 "done" -e 'signOut()'
 expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "secret")'
 expect 1 "Password is missing, and there is no terminal to ask for it" -e 'signIn("ben@example.com")'
 expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount) signOut()'
-! grep -r pa55word data
+[ -z "$(grep -r pa55word data)" ]
 
 # Nobody else on this machine sees what it keeps. The folder that was there stays as it was.
 [ "$(find data -type d -perm /077)" = data ]
