@@ -114,6 +114,16 @@ HOME=$folder expect 0 'duplicates  1' -e 'import "~/card"'
 expect 1 "There is no file or folder 'crad'" -e 'import "crad"'
 expect 1 "import takes a photo, a folder, or a list of them" -e 'import()'
 
+# A name that comes from elsewhere can't control the terminal: this one would set its title.
+mkdir odd
+echo Norway >odd/$'\e]0;Title\a.jpg'
+echo 'import "odd" error("\27]0;Title")' >odd.lua
+for output in "" ">printed"; do
+  script -qc "$talvo --data data odd.lua $output" /dev/null </dev/null >screen
+  grep -q "]0;Title" screen
+  [ -z "$(grep $'\e]' screen)" ]
+done
+
 # Somebody new gets a library, and can come back with the right password only.
 expect 0 "Ann's Library" "$examples/account.lua"
 expect 0 "isNewAccount  true" -e 'signUp("ben@example.com", "pa55word", "Ben", "Example")'
