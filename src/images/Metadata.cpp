@@ -177,11 +177,15 @@ void removePixelMetadata(Data& data) {
   for (const char* name : {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
                            "Exif.Photo.PixelYDimension"})
     erase(data.exif, name);
-  // Other programs couldn't read what follows an entry of unknown type.
   for (auto entry = data.exif.begin(); entry != data.exif.end();) {
+    // Other programs couldn't read what follows an entry of unknown type.
     const bool isReadable =
         entry->typeId() >= Exiv2::unsignedByte && entry->typeId() <= Exiv2::tiffIfd;
-    entry = isReadable ? std::next(entry) : data.exif.erase(entry);
+    // Many cameras also store a small picture among their own entries.
+    const std::string name = entry->key();
+    const bool isOfPicture =
+        name.find("Preview") != name.npos || name.find("Thumbnail") != name.npos;
+    entry = isReadable && !isOfPicture ? std::next(entry) : data.exif.erase(entry);
   }
   for (auto entry = data.xmp.begin(); entry != data.xmp.end();) {
     const std::string name = entry->key();

@@ -34,8 +34,8 @@ struct Changes {
 };
 /// Returns `jpeg`, which was made from `source`, with the metadata of `source` and the changes.
 /// `picture` is what the codec's `readFacts` has returned for `source`. Leaves out what only
-/// describes the source's own pixels: its orientation, colour space and embedded thumbnail. Leaves
-/// out metadata that can't be written, too.
+/// describes the source's own pixels: its orientation, colour space and embedded small pictures.
+/// Leaves out metadata that can't be written, too.
 std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
                   const Changes& changes);
 
