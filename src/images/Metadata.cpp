@@ -123,6 +123,23 @@ std::string toUtf8(std::string text) {
   return result;
 }
 
+constexpr const char* kDescriptionInExif = "Exif.Image.ImageDescription";
+constexpr const char* kDescriptionInIptc = "Iptc.Application2.Caption";
+constexpr const char* kDescriptionInXmp = "Xmp.dc.description";
+std::optional<std::string> descriptionIn(const Data& data) {
+  std::optional<std::string> description;
+  attempt([&] {
+    auto found = data.iptc.findKey(Exiv2::IptcKey(kDescriptionInIptc));
+    if (found != data.iptc.end()) description = toUtf8(found->toString());
+  });
+  if (description) return description;
+  attempt([&] {
+    auto found = data.xmp.findKey(Exiv2::XmpKey(kDescriptionInXmp));
+    if (found != data.xmp.end()) description = found->toString(0);
+  });
+  return description;
+}
+
 }  // namespace
 
 Facts read(std::string_view file, const PictureFacts& picture) {
@@ -144,11 +161,9 @@ Facts read(std::string_view file, const PictureFacts& picture) {
       *facts.dateTimeOriginal += "." + fraction;
   });
   attempt([&] {
-    for (const Exiv2::Iptcdatum& entry : data.iptc) {
+    for (const Exiv2::Iptcdatum& entry : data.iptc)
       if (entry.key() == "Iptc.Application2.Keywords")
         facts.keywords.push_back(toUtf8(entry.toString()));
-      if (entry.key() == "Iptc.Application2.Caption") facts.description = toUtf8(entry.toString());
-    }
   });
   if (facts.keywords.empty())
     attempt([&] {
@@ -156,19 +171,17 @@ Facts read(std::string_view file, const PictureFacts& picture) {
       if (subject == data.xmp.end()) return;
       for (long i = 0; i < subject->count(); i++) facts.keywords.push_back(subject->toString(i));
     });
-  if (!facts.description)
-    attempt([&] {
-      auto description = data.xmp.findKey(Exiv2::XmpKey("Xmp.dc.description"));
-      if (description != data.xmp.end()) facts.description = description->toString(0);
-    });
+  facts.description = descriptionIn(data);
   return facts;
 }
 
 namespace {
 
-void erase(Exiv2::ExifData& exif, const char* name) {
-  if (auto found = exif.findKey(Exiv2::ExifKey(name)); found != exif.end()) exif.erase(found);
+template <class Key, class Entries>
+void erase(Entries& entries, const char* name) {
+  if (auto found = entries.findKey(Key(name)); found != entries.end()) entries.erase(found);
 }
+void erase(Exiv2::ExifData& exif, const char* name) { erase<Exiv2::ExifKey>(exif, name); }
 
 void removePixelMetadata(Data& data) {
   Exiv2::ExifThumb(data.exif).erase();
@@ -209,13 +222,19 @@ void change(Data& data, const Changes& changes) {
         data.exif[kFraction] = digitsAt(*changes.captureDate, kToTheSecond + 1);
     }
   }
+  // Many programs store the same description in EXIF, too. Any other text there is the camera's.
+  const std::optional<std::string> before = descriptionIn(data);
+  if (changes.description != before && exifText(data, kDescriptionInExif) == before)
+    erase(data.exif, kDescriptionInExif);
+  erase<Exiv2::IptcKey>(data.iptc, kDescriptionInIptc);
+  erase<Exiv2::XmpKey>(data.xmp, kDescriptionInXmp);
   if (!changes.description) return;
   // The character set applies to all IPTC texts, so the others are converted, too.
   for (Exiv2::Iptcdatum& entry : data.iptc)
     if (entry.typeId() == Exiv2::string) entry.setValue(toUtf8(entry.toString()));
   data.iptc["Iptc.Envelope.CharacterSet"] = std::string("\033%G");
-  data.iptc["Iptc.Application2.Caption"] = *changes.description;
-  data.xmp["Xmp.dc.description"] = *changes.description;
+  data.iptc[kDescriptionInIptc] = *changes.description;
+  data.xmp[kDescriptionInXmp] = *changes.description;
 }
 
 std::string write(const std::string& jpeg, const Data& data) {

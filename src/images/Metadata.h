@@ -28,8 +28,9 @@ Facts read(std::string_view file, const PictureFacts& picture);
 
 /// New values that replace those in the source's metadata.
 struct Changes {
+  /// If absent, the source's description is left out.
   std::optional<std::string> description = {};
-  /// In the format of documents: "2013-05-06T12:34:56".
+  /// In the format of documents: "2013-05-06T12:34:56". If absent, the source's date stays.
   std::optional<std::string> captureDate = {};
 };
 /// Returns `jpeg`, which was made from `source`, with the metadata of `source` and the changes.

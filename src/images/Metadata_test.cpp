@@ -81,6 +81,18 @@ TEST(MetadataTest, APictureThatWasCroppedDoesNotContainTheWholeOneAnyMore) {
   }
 }
 
+TEST(MetadataTest, ADescriptionThatWasChangedOrRemovedIsNowhereAnyMore) {
+  const std::string file = withEntries({{"Exif.Image.ImageDescription", "At the clinic"},
+                                        {"Iptc.Application2.Caption", "At the clinic"},
+                                        {"Xmp.dc.description", "lang=de At the clinic"}});
+  for (const std::optional<std::string>& now : {std::optional<std::string>("Anna"), {}}) {
+    const std::string result =
+        Picture(file).withMetadata(Jpeg::encode(flag(), 90), {.description = now});
+    EXPECT_EQ(result.find("clinic"), result.npos);
+    EXPECT_EQ(Picture(result).metadata().description, now);
+  }
+}
+
 TEST(MetadataTest, CamerasMeanMoreThanSrgbWhenTheySaySo) {
   auto amountOfRedInGreen = [](const std::map<std::string, std::string>& entries) {
     const std::string file = withEntries(entries);
