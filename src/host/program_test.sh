@@ -91,9 +91,9 @@ END
 expect 1 "The test didn't finish within 0.2 seconds" selftest ./EndlessTest.lua
 grep -q "ok      EndlessTest.test2" printed
 
-# A photo is mailed with what it shows.
+# A photo's caption is the subject of its mail. The real mail program refuses an empty subject.
 mkdir bin
-printf '#!/bin/sh\necho "$*" >>mails\ntest -s "$4"' >bin/xdg-email
+printf '#!/bin/sh\necho "$*" >>mails\ntest -s "$2" -a -n "${4-none}"' >bin/xdg-email
 chmod +x bin/xdg-email
 cat >mail.lua <<'END'
 local account = open "TalZuAccountService.appStateModel"
@@ -102,7 +102,7 @@ local photos = waitFor(grid, "photos")
 print(mail {photos[1].id, photos[2].id})
 END
 PATH=$PWD/bin:$PATH expect 0 2 mail.lua
-grep -q -- "--subject Autumn, upside down --attach" mails
+grep -q -- "--attach .*\.jpg --subject Autumn, upside down$" mails
 
 # An import tells of each file what became of it.
 mkdir -p card

@@ -7,9 +7,10 @@
 bool talvo::LinuxMail::compose(const std::string& subject, const std::string& attachmentPath) {
   // Start the program without a shell, so that the texts can't run commands. Their fixed positions
   // also prevent them from being read as options.
-  std::string words[] = {"xdg-email", "--subject", subject, "--attach", attachmentPath};
+  std::string words[] = {"xdg-email", "--attach", attachmentPath, "--subject", subject};
   char* arguments[std::size(words) + 1] = {};
-  for (size_t i = 0; i < std::size(words); i++) arguments[i] = words[i].data();
+  const size_t count = subject.empty() ? 3 : 5;  // the program refuses an empty subject
+  for (size_t i = 0; i < count; i++) arguments[i] = words[i].data();
   pid_t program = 0;
   if (posix_spawnp(&program, arguments[0], nullptr, nullptr, arguments, environ) != 0) return false;
   int status = 0;
