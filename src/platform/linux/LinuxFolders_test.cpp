@@ -1,5 +1,7 @@
 #include "platform/linux/LinuxFolders.h"
 
+#include <sys/stat.h>
+
 #include <filesystem>
 #include <fstream>
 
@@ -46,6 +48,15 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
   }
   EXPECT_EQ(own["pictures"], root + "/elsewhere/Pictures");
   EXPECT_EQ(places.trash(), root + "/elsewhere/Trash");
+}
+
+TEST_F(LinuxFoldersTest, AreNeitherReadNorReplacedByOthers) {
+  const mode_t usual = umask(0);
+  places.find();
+  umask(usual);
+  using enum std::filesystem::perms;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(root + "/ann"))
+    EXPECT_EQ(entry.status().permissions(), owner_all) << entry.path();
 }
 
 TEST_F(LinuxFoldersTest, BelongToOneProgramAtATime) {
