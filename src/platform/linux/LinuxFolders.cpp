@@ -64,7 +64,7 @@ StandardFolders LinuxFolders::find() const {
       {"spindaraCaches", caches + "/Documents"},
       {"pictures", userFolder("PICTURES", "/Pictures")},
       {"applications", "/usr/share/applications"},
-      {"temp", temp ? temp : "/tmp"},
+      {"temp", temp && *temp ? temp : "/tmp"},
       {"testdata", app + "/testdata"},
       {"Resources", resources},
       {"TranslatedStrings", resources + "/TranslatedStrings/" + language + ".txt"},

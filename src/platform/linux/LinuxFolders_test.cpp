@@ -31,6 +31,7 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
 
   variables["XDG_DATA_HOME"] = root + "/data";
   variables["XDG_CACHE_HOME"] = "relative";
+  variables["TMPDIR"] = "";
   std::filesystem::create_directories(root + "/ann/.config");
   std::ofstream(root + "/ann/.config/user-dirs.dirs")
       << "# comment\nXDG_PICTURES_DIR=\"$HOME/Bilder\"\nXDG_DESKTOP_DIR=\"/mnt/desk\"\n";
@@ -39,6 +40,7 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
   EXPECT_EQ(moved["caches"], root + "/ann/.cache/talvo");
   EXPECT_EQ(moved["pictures"], root + "/ann/Bilder");
   EXPECT_EQ(moved["desktop"], "/mnt/desk");
+  EXPECT_EQ(moved["temp"], "/tmp");
 
   places.data = root + "/elsewhere";
   auto own = places.find().paths;
