@@ -183,7 +183,8 @@ void erase(Entries& entries, const char* name) {
 }
 void erase(Exiv2::ExifData& exif, const char* name) { erase<Exiv2::ExifKey>(exif, name); }
 
-void removePixelMetadata(Data& data) {
+/// `isWhole` says whether the new picture shows all that the source does.
+void removePixelMetadata(Data& data, bool isWhole) {
   Exiv2::ExifThumb(data.exif).erase();
   data.exif["Exif.Image.Orientation"] = uint16_t{1};
   data.exif["Exif.Photo.ColorSpace"] = uint16_t{1};
@@ -204,7 +205,9 @@ void removePixelMetadata(Data& data) {
     const std::string name = entry->key();
     const bool isOfPixels = name == "Xmp.tiff.Orientation" || name.starts_with("Xmp.talvo.") ||
                             name.starts_with("Xmp.xmp.Thumbnails");
-    entry = isOfPixels ? data.xmp.erase(entry) : std::next(entry);
+    // These name people, and where they are in the picture.
+    const bool isOfPeople = name.starts_with("Xmp.mwg-rs.") || name.starts_with("Xmp.MP.");
+    entry = isOfPixels || (isOfPeople && !isWhole) ? data.xmp.erase(entry) : std::next(entry);
   }
 }
 
@@ -258,7 +261,7 @@ std::string addTo(const std::string& jpeg, std::string_view source, const Pictur
   std::string result;
   attempt([&] {
     Data data = load(source, picture);
-    removePixelMetadata(data);
+    removePixelMetadata(data, kJpegCodec.readFacts(jpeg).size == picture.size);
     change(data, changes);
     result = write(jpeg, data);
   });

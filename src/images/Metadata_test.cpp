@@ -81,6 +81,17 @@ TEST(MetadataTest, APictureThatWasCroppedDoesNotContainTheWholeOneAnyMore) {
   }
 }
 
+TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
+  const std::string file =
+      withEntries({{"Xmp.dc.subject", "Norway"}, {"Xmp.mwg-rs.Regions/mwg-rs:Name", "Anna"}});
+  auto with = [&](Size size) {
+    return Picture(file).withMetadata(Jpeg::encode(flag(size), 90), {});
+  };
+  EXPECT_THAT(with(Picture(file).size()), testing::HasSubstr("Anna"));
+  EXPECT_THAT(with({60, 80}), testing::AllOf(testing::HasSubstr("Norway"),
+                                             testing::Not(testing::HasSubstr("Anna"))));
+}
+
 TEST(MetadataTest, ADescriptionThatWasChangedOrRemovedIsNowhereAnyMore) {
   const std::string file = withEntries({{"Exif.Image.ImageDescription", "At the clinic"},
                                         {"Iptc.Application2.Caption", "At the clinic"},
