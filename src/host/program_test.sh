@@ -97,12 +97,17 @@ printf '#!/bin/sh\necho "$*" >>mails\ntest -s "$2" -a -n "${4-none}"' >bin/xdg-e
 chmod +x bin/xdg-email
 cat >mail.lua <<'END'
 local account = open "TalZuAccountService.appStateModel"
-local grid = open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId):open "allPhotos"
-local photos = waitFor(grid, "photos")
-print(mail {photos[1].id, photos[2].id})
+local library = open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId)
+local photos = waitFor(library:open "allPhotos", "photos")
+local second = library:open("loupe", photos[2].id)
+second:setCaption "Two\nlines"
+waitFor(second, "caption")
+print(mail {photos[1].id, photos[2].id, photos[3].id})
 END
-PATH=$PWD/bin:$PATH expect 0 2 mail.lua
-grep -q -- "--attach .*\.jpg --subject Autumn, upside down$" mails
+PATH=$PWD/bin:$PATH expect 0 3 mail.lua
+for caption in "Autumn, upside down" "Two lines"; do
+  grep -q -- "--attach .*\.jpg --subject $caption$" mails
+done
 
 # An import tells of each file what became of it.
 mkdir -p card
