@@ -1,5 +1,6 @@
 #include "catalog/ZuDevelopSession.h"
 
+#include "accounts/ZuAccountService.h"
 #include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuEpoch.h"
@@ -22,9 +23,12 @@ using namespace AssetFields;
 struct SessionRecords final : ModuleState {
   SessionRecords() {
     HxDiagnosticLog::addLogSectionFunc([this]() -> std::optional<LogSection> {
-      if (latest.empty()) return std::nullopt;
+      // The next user of this device must not see them.
+      const Value user(ZuAccountService::getCurrentUserId());
       Table sessions;
-      for (const Table& record : latest) sessions.append(record);
+      for (const Table& record : latest)
+        if (record["userId"] == user) sessions.append(record);
+      if (sessions.empty()) return std::nullopt;
       return LogSection{"Recent Develop Sessions", "ZuDevelopSession", 1200,
                         Table{{"recentSessions", sessions}}};
     });
@@ -36,7 +40,8 @@ struct SessionRecords final : ModuleState {
 Table addRecord(const Catalog& catalog, const std::string& photoId) {
   constexpr size_t kMost = 10;
   auto& latest = Universe::current().state<SessionRecords>().latest;
-  latest.push_back({{"catalogId", catalog.getCatalogId()},
+  latest.push_back({{"userId", catalog.zuUserId()},
+                    {"catalogId", catalog.getCatalogId()},
                     {"photoId", photoId},
                     {"timeAtEntry", LkDate::timeInIso8601Format()}});
   if (latest.size() > kMost) latest.pop_front();

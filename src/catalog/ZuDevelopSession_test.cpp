@@ -7,6 +7,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkTableUtils.h"
 #include "runtime/cache/LkDataCache.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "testing/ErrorOf.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 
@@ -116,6 +117,15 @@ TEST_F(ZuDevelopSessionTest, KeepsWhatASyncBringsWhileItSaves) {
     EXPECT_EQ(LkTableUtils::derefOpt(photoOf(photo), "_conflict", "develop", "xmpLook"), "dark")
         << steps;
   }
+}
+
+TEST_F(ZuDevelopSessionTest, IsInTheDiagnosticLogOfItsUserOnly) {
+  const std::string photo = addPhoto("2012-05-02T08:07:06", {{"caption", "At the clinic"}});
+  make<ZuDevelopSession>(library(), photo)->close();
+  auto report = [&] { return dataOf(HxDiagnosticLog::generateHtmlReportP("Talvo").page).toText(); };
+  EXPECT_THAT(report(), testing::HasSubstr("At the clinic"));
+  ZuAccountService::setCurrentUser(cloud.signUp("eve@example.com").id);
+  EXPECT_THAT(report(), testing::Not(testing::HasSubstr("At the clinic")));
 }
 
 TEST_F(ZuDevelopSessionTest, WantsProxiesForLargePhotos) {

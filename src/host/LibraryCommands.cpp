@@ -12,6 +12,7 @@
 #include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
+#include "tools/prompt/ScreenText.h"
 
 namespace talvo {
 
@@ -62,7 +63,7 @@ class Import final : public Closeable {
     imported_ += status == "imported";
     duplicates_ += status == "duplicate";
     failed_ += status.starts_with("failed");
-    if (status == "failed") print_({path.toText() + " can't be imported"}, "");
+    if (status == "failed") print_(ScreenText::linesOf(path.toText() + " can't be imported"), "");
     isDiskFull_ = isDiskFull_ || status == "failedLowDiskSpace";
     if (status == "complete" || status == "canceled") isOver_.set(true);
     if (status != "processedQueueEntries") return;
@@ -165,7 +166,7 @@ Ref<HxModelHandle> LibraryCommands::printErrors(HxModels& models, std::string_vi
       if (error["id"].number() <= last) continue;
       last = error["id"].number();
       const std::string title = error["title"].isText() ? error["title"].toText() + ": " : "";
-      print({title + error["message"].toText()}, "");
+      print(ScreenText::linesOf(title + error["message"].toText()), "");
     }
   });
   return errors;

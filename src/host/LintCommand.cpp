@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "tools/lint/LkLuaDecompiler.h"
+#include "tools/prompt/ScreenText.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -31,7 +32,7 @@ bool run(Terminal& terminal, const std::vector<std::string>& files) {
   };
   bool isWell = true;
   auto report = [&](const std::string& line) {
-    terminal.print({line});
+    terminal.print(ScreenText::linesOf(line));
     isWell = false;
   };
   for (const std::string& file : files) {

@@ -101,12 +101,16 @@ Colours Terminal::colours() const {
 void Terminal::wake() const { eventfd_write(wake_, 1); }
 
 void Terminal::report(std::string_view line) {
-  if (isOurs_ && isatty(STDERR_FILENO) && isatty(STDOUT_FILENO)) {
+  const bool isOnScreen = isatty(STDERR_FILENO);
+  if (isOurs_ && isOnScreen && isatty(STDOUT_FILENO)) {
     std::scoped_lock lock(mutex_);
     reports_.emplace_back(line);
     wake();
   } else {
-    std::string text = std::string(line) + "\n";
+    std::string text;
+    for (const std::string& each :
+         isOnScreen ? ScreenText::linesOf(line) : std::vector{std::string(line)})
+      text += each + "\n";
     std::fwrite(text.data(), 1, text.size(), stderr);
   }
 }

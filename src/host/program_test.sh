@@ -73,10 +73,10 @@ printf 'Müller, 北京one\n\ttwo' | cmp - typed.txt
 type=$'\e[A\rpcall(signIn, "ann@example.com", "pa55word")\r\x04'
 printf '%s' "$type" | timeout -k 5 60 script -qec "$talvo --data data" /dev/null >screen
 grep -q "There is no page" screen
-! grep -r pa55word data
+[ -z "$(grep -r pa55word data)" ]
 
 expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
-! cmp -s before.jpg after.jpg
+[ -n "$(cmp before.jpg after.jpg)" ]
 
 # Self-tests pass on this machine, and leave nothing behind. Those that fail say why.
 expect 0 "All tests passed" selftest
@@ -91,18 +91,23 @@ END
 expect 1 "The test didn't finish within 0.2 seconds" selftest ./EndlessTest.lua
 grep -q "ok      EndlessTest.test2" printed
 
-# A photo is mailed with what it shows.
+# A photo's caption is the subject of its mail. The real mail program refuses an empty subject.
 mkdir bin
-printf '#!/bin/sh\necho "$*" >>mails\ntest -s "$4"' >bin/xdg-email
+printf '#!/bin/sh\necho "$*" >>mails\ntest -s "$2" -a -n "${4-none}"' >bin/xdg-email
 chmod +x bin/xdg-email
 cat >mail.lua <<'END'
 local account = open "TalZuAccountService.appStateModel"
-local grid = open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId):open "allPhotos"
-local photos = waitFor(grid, "photos")
-print(mail {photos[1].id, photos[2].id})
+local library = open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId)
+local photos = waitFor(library:open "allPhotos", "photos")
+local second = library:open("loupe", photos[2].id)
+second:setCaption "Two\nlines"
+waitFor(second, "caption")
+print(mail {photos[1].id, photos[2].id, photos[3].id})
 END
-PATH=$PWD/bin:$PATH expect 0 2 mail.lua
-grep -q -- "--subject Autumn, upside down --attach" mails
+PATH=$PWD/bin:$PATH expect 0 3 mail.lua
+for caption in "Autumn, upside down" "Two lines"; do
+  grep -q -- "--attach .*\.jpg --subject $caption$" mails
+done
 
 # An import tells of each file what became of it.
 mkdir -p card
@@ -114,6 +119,16 @@ HOME=$folder expect 0 'duplicates  1' -e 'import "~/card"'
 expect 1 "There is no file or folder 'crad'" -e 'import "crad"'
 expect 1 "import takes a photo, a folder, or a list of them" -e 'import()'
 
+# A name that comes from elsewhere can't control the terminal: this one would set its title.
+mkdir odd
+echo Norway >odd/$'\e]0;Title\a.jpg'
+echo 'import "odd" error("\27]0;Title")' >odd.lua
+for output in "" ">printed"; do
+  script -qc "$talvo --data data odd.lua $output" /dev/null </dev/null >screen
+  grep -q "]0;Title" screen
+  [ -z "$(grep $'\e]' screen)" ]
+done
+
 # Somebody new gets a library, and can come back with the right password only.
 expect 0 "Ann's Library" "$examples/account.lua"
 expect 0 "isNewAccount  true" -e 'signUp("ben@example.com", "pa55word", "Ben", "Example")'
@@ -121,7 +136,7 @@ expect 0 "done" -e 'signOut()'
 expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "secret")'
 expect 1 "Password is missing, and there is no terminal to ask for it" -e 'signIn("ben@example.com")'
 expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount) signOut()'
-! grep -r pa55word data
+[ -z "$(grep -r pa55word data)" ]
 
 # Nobody else on this machine sees what it keeps. The folder that was there stays as it was.
 [ "$(find data -type d -perm /077)" = data ]

@@ -123,6 +123,23 @@ std::string toUtf8(std::string text) {
   return result;
 }
 
+constexpr const char* kDescriptionInExif = "Exif.Image.ImageDescription";
+constexpr const char* kDescriptionInIptc = "Iptc.Application2.Caption";
+constexpr const char* kDescriptionInXmp = "Xmp.dc.description";
+std::optional<std::string> descriptionIn(const Data& data) {
+  std::optional<std::string> description;
+  attempt([&] {
+    auto found = data.iptc.findKey(Exiv2::IptcKey(kDescriptionInIptc));
+    if (found != data.iptc.end()) description = toUtf8(found->toString());
+  });
+  if (description) return description;
+  attempt([&] {
+    auto found = data.xmp.findKey(Exiv2::XmpKey(kDescriptionInXmp));
+    if (found != data.xmp.end()) description = found->toString(0);
+  });
+  return description;
+}
+
 }  // namespace
 
 Facts read(std::string_view file, const PictureFacts& picture) {
@@ -144,11 +161,9 @@ Facts read(std::string_view file, const PictureFacts& picture) {
       *facts.dateTimeOriginal += "." + fraction;
   });
   attempt([&] {
-    for (const Exiv2::Iptcdatum& entry : data.iptc) {
+    for (const Exiv2::Iptcdatum& entry : data.iptc)
       if (entry.key() == "Iptc.Application2.Keywords")
         facts.keywords.push_back(toUtf8(entry.toString()));
-      if (entry.key() == "Iptc.Application2.Caption") facts.description = toUtf8(entry.toString());
-    }
   });
   if (facts.keywords.empty())
     attempt([&] {
@@ -156,38 +171,43 @@ Facts read(std::string_view file, const PictureFacts& picture) {
       if (subject == data.xmp.end()) return;
       for (long i = 0; i < subject->count(); i++) facts.keywords.push_back(subject->toString(i));
     });
-  if (!facts.description)
-    attempt([&] {
-      auto description = data.xmp.findKey(Exiv2::XmpKey("Xmp.dc.description"));
-      if (description != data.xmp.end()) facts.description = description->toString(0);
-    });
+  facts.description = descriptionIn(data);
   return facts;
 }
 
 namespace {
 
-void erase(Exiv2::ExifData& exif, const char* name) {
-  if (auto found = exif.findKey(Exiv2::ExifKey(name)); found != exif.end()) exif.erase(found);
+template <class Key, class Entries>
+void erase(Entries& entries, const char* name) {
+  if (auto found = entries.findKey(Key(name)); found != entries.end()) entries.erase(found);
 }
+void erase(Exiv2::ExifData& exif, const char* name) { erase<Exiv2::ExifKey>(exif, name); }
 
-void removePixelMetadata(Data& data) {
+/// `isWhole` says whether the new picture shows all that the source does.
+void removePixelMetadata(Data& data, bool isWhole) {
   Exiv2::ExifThumb(data.exif).erase();
   data.exif["Exif.Image.Orientation"] = uint16_t{1};
   data.exif["Exif.Photo.ColorSpace"] = uint16_t{1};
   for (const char* name : {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
                            "Exif.Photo.PixelYDimension"})
     erase(data.exif, name);
-  // Other programs couldn't read what follows an entry of unknown type.
   for (auto entry = data.exif.begin(); entry != data.exif.end();) {
+    // Other programs couldn't read what follows an entry of unknown type.
     const bool isReadable =
         entry->typeId() >= Exiv2::unsignedByte && entry->typeId() <= Exiv2::tiffIfd;
-    entry = isReadable ? std::next(entry) : data.exif.erase(entry);
+    // Many cameras also store a small picture among their own entries.
+    const std::string name = entry->key();
+    const bool isOfPicture =
+        name.find("Preview") != name.npos || name.find("Thumbnail") != name.npos;
+    entry = isReadable && !isOfPicture ? std::next(entry) : data.exif.erase(entry);
   }
   for (auto entry = data.xmp.begin(); entry != data.xmp.end();) {
     const std::string name = entry->key();
     const bool isOfPixels = name == "Xmp.tiff.Orientation" || name.starts_with("Xmp.talvo.") ||
                             name.starts_with("Xmp.xmp.Thumbnails");
-    entry = isOfPixels ? data.xmp.erase(entry) : std::next(entry);
+    // These name people, and where they are in the picture.
+    const bool isOfPeople = name.starts_with("Xmp.mwg-rs.") || name.starts_with("Xmp.MP.");
+    entry = isOfPixels || (isOfPeople && !isWhole) ? data.xmp.erase(entry) : std::next(entry);
   }
 }
 
@@ -205,13 +225,19 @@ void change(Data& data, const Changes& changes) {
         data.exif[kFraction] = digitsAt(*changes.captureDate, kToTheSecond + 1);
     }
   }
+  // Many programs store the same description in EXIF, too. Any other text there is the camera's.
+  const std::optional<std::string> before = descriptionIn(data);
+  if (changes.description != before && exifText(data, kDescriptionInExif) == before)
+    erase(data.exif, kDescriptionInExif);
+  erase<Exiv2::IptcKey>(data.iptc, kDescriptionInIptc);
+  erase<Exiv2::XmpKey>(data.xmp, kDescriptionInXmp);
   if (!changes.description) return;
   // The character set applies to all IPTC texts, so the others are converted, too.
   for (Exiv2::Iptcdatum& entry : data.iptc)
     if (entry.typeId() == Exiv2::string) entry.setValue(toUtf8(entry.toString()));
   data.iptc["Iptc.Envelope.CharacterSet"] = std::string("\033%G");
-  data.iptc["Iptc.Application2.Caption"] = *changes.description;
-  data.xmp["Xmp.dc.description"] = *changes.description;
+  data.iptc[kDescriptionInIptc] = *changes.description;
+  data.xmp[kDescriptionInXmp] = *changes.description;
 }
 
 std::string write(const std::string& jpeg, const Data& data) {
@@ -235,7 +261,7 @@ std::string addTo(const std::string& jpeg, std::string_view source, const Pictur
   std::string result;
   attempt([&] {
     Data data = load(source, picture);
-    removePixelMetadata(data);
+    removePixelMetadata(data, kJpegCodec.readFacts(jpeg).size == picture.size);
     change(data, changes);
     result = write(jpeg, data);
   });

@@ -28,14 +28,16 @@ Facts read(std::string_view file, const PictureFacts& picture);
 
 /// New values that replace those in the source's metadata.
 struct Changes {
+  /// If absent, the source's description is left out.
   std::optional<std::string> description = {};
-  /// In the format of documents: "2013-05-06T12:34:56".
+  /// In the format of documents: "2013-05-06T12:34:56". If absent, the source's date stays.
   std::optional<std::string> captureDate = {};
 };
 /// Returns `jpeg`, which was made from `source`, with the metadata of `source` and the changes.
 /// `picture` is what the codec's `readFacts` has returned for `source`. Leaves out what only
-/// describes the source's own pixels: its orientation, colour space and embedded thumbnail. Leaves
-/// out metadata that can't be written, too.
+/// describes the source's own pixels: its orientation, colour space and embedded small pictures. If
+/// `jpeg` has another size, because it was cropped or turned, also leaves out who is where in the
+/// picture. Leaves out metadata that can't be written, too.
 std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
                   const Changes& changes);
 

@@ -55,14 +55,52 @@ TEST(MetadataTest, ReadsTextsHoweverTheyAreWritten) {
   }
 }
 
+/// A JPEG with the EXIF data of another file, which is in that file's first segment.
+std::string withExifOf(const std::filesystem::path& path) {
+  const std::string other = fileAt(path);
+  const size_t size = static_cast<uint8_t>(other[4]) * 256U + static_cast<uint8_t>(other[5]);
+  return Jpeg::encode(flag(), 90).insert(2, other, 2, size + 2);
+}
+
 TEST(MetadataTest, DamagedEntriesLeaveThePictureAsItIs) {
   for (const char* name : {"huge_tag_exif.jpg", "infinite_loop_exif.jpg", "max_uint32_exif.jpg"}) {
-    // Puts their first segment, which contains the EXIF data, into a valid file.
-    const std::string damaged = fileAt(kExif / "corrupt" / name);
-    const size_t size = static_cast<uint8_t>(damaged[4]) * 256U + static_cast<uint8_t>(damaged[5]);
-    const std::string file = Jpeg::encode(flag(), 90).insert(2, damaged, 2, size + 2);
+    const std::string file = withExifOf(kExif / "corrupt" / name);
     const Picture picture(file);
     EXPECT_EQ(colorsOf(picture.pixels()), "red green, blue white") << name;
+  }
+}
+
+TEST(MetadataTest, APictureThatWasCroppedDoesNotContainTheWholeOneAnyMore) {
+  const std::string cropped = Jpeg::encode(flag({20, 20}), 90);
+  for (const char* camera : {"2007-05-12-08-19-07", "2007-02-02-18-13-29", "2099-08-12-19-59-29"}) {
+    const std::string file =
+        withExifOf(kExif / "samples" / (std::string(camera) + "-sep-" + camera + "a.jpg"));
+    const std::string result = Picture(file).withMetadata(cropped, {});
+    EXPECT_GT(result.size(), cropped.size() + 1000) << "with what the camera noted";
+    EXPECT_EQ(result.find("\xff\xd8\xff", 1), result.npos) << camera;
+  }
+}
+
+TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
+  const std::string file =
+      withEntries({{"Xmp.dc.subject", "Norway"}, {"Xmp.mwg-rs.Regions/mwg-rs:Name", "Anna"}});
+  auto with = [&](Size size) {
+    return Picture(file).withMetadata(Jpeg::encode(flag(size), 90), {});
+  };
+  EXPECT_THAT(with(Picture(file).size()), testing::HasSubstr("Anna"));
+  EXPECT_THAT(with({60, 80}), testing::AllOf(testing::HasSubstr("Norway"),
+                                             testing::Not(testing::HasSubstr("Anna"))));
+}
+
+TEST(MetadataTest, ADescriptionThatWasChangedOrRemovedIsNowhereAnyMore) {
+  const std::string file = withEntries({{"Exif.Image.ImageDescription", "At the clinic"},
+                                        {"Iptc.Application2.Caption", "At the clinic"},
+                                        {"Xmp.dc.description", "lang=de At the clinic"}});
+  for (const std::optional<std::string>& now : {std::optional<std::string>("Anna"), {}}) {
+    const std::string result =
+        Picture(file).withMetadata(Jpeg::encode(flag(), 90), {.description = now});
+    EXPECT_EQ(result.find("clinic"), result.npos);
+    EXPECT_EQ(Picture(result).metadata().description, now);
   }
 }
 

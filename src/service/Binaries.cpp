@@ -246,8 +246,10 @@ HttpResponse Binaries::read(const Exchange& exchange) {
   Document asset = documents_.get(exchange.id("catalog"), exchange.id("asset"), "asset");
   auto binary = find(asset, exchange.path);
   if (!binary) refuseAsUnknown("There is no such file");
-  // A video player has no token of its own. It is redirected to an address with a ticket.
-  if (exchange.request.headers["X-Authentication-Method"] == "presigned")
+  // A video player has no token of its own. It is redirected to an address with a ticket, which it
+  // can't exchange for another one.
+  if (exchange.request.headers["X-Authentication-Method"] == "presigned" &&
+      exchange.query("ticket").empty())
     return emptyAnswer(302, {{"Location", url_ + exchange.path + "?ticket=" +
                                               accounts_.makeTicket(exchange.user, exchange.path)}});
 

@@ -112,7 +112,9 @@ TEST_F(BinariesTest, StandInForWhatTheServiceShouldMake) {
   std::string address(response.headers["Location"]);
   EXPECT_THAT(address, StartsWith("https://api.localhost" + film));
   auto statusOf = [&](const std::string& url) {
-    return service->answer({.method = "GET", .url = url, .headers = {}, .body = {}}).status;
+    // Whoever asks this way again mustn't get another address, which would be valid for longer.
+    const HttpHeaders headers{{"X-Authentication-Method", "presigned"}};
+    return service->answer({.method = "GET", .url = url, .headers = headers, .body = {}}).status;
   };
   EXPECT_EQ(statusOf(address), 200);
   std::string ticket = address.substr(address.find('?'));

@@ -163,8 +163,13 @@ std::unique_ptr<File> LinuxFiles::makeDraft(const std::string& folder) {
   if (errno != EOPNOTSUPP && errno != EISDIR) throw DiskError("write in", folder, errno);
   std::string path = folder + "/.talvo-XXXXXX";
   int hidden = mkostemp(path.data(), O_CLOEXEC);
+  if (hidden >= 0 && !isOurs) {
+    // Create it again, with the rights that the user gives to new files.
+    close(hidden);
+    unlink(path.c_str());
+    hidden = open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  }
   if (hidden < 0) throw DiskError("write in", folder, errno);
-  if (!isOurs) fchmod(hidden, 0644);
   return std::make_unique<HiddenDraft>(Descriptor(hidden), path, *this);
 }
 

@@ -92,6 +92,21 @@ TEST_F(LinuxFilesTest, TakesOnlyFreeNamesOnEveryVolume) {
   }
 }
 
+TEST_F(LinuxFilesTest, GivesNewFilesTheRightsThatTheUserWantsOnEveryVolume) {
+  const mode_t usual = umask(027);
+  std::thread([&] {
+    write(folder + "a", "one");
+    pretendSimpleVolume(true);
+    write(folder + "b", "two");
+  }).join();
+  umask(usual);
+  using enum std::filesystem::perms;
+  for (const char* name : {"a", "b"})
+    EXPECT_EQ(std::filesystem::status(folder + name).permissions(),
+              owner_read | owner_write | group_read)
+        << name;
+}
+
 TEST_F(LinuxFilesTest, TellsFilesFromFoldersAndLinks) {
   write(folder + "file", "text");
   std::filesystem::create_symlink(folder + "file", folder + "toFile");

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -63,21 +64,24 @@ StandardFolders LinuxFolders::find() const {
       {"spindaraCaches", caches + "/Documents"},
       {"pictures", userFolder("PICTURES", "/Pictures")},
       {"applications", "/usr/share/applications"},
-      {"temp", temp ? temp : "/tmp"},
+      {"temp", temp && *temp ? temp : "/tmp"},
       {"testdata", app + "/testdata"},
       {"Resources", resources},
       {"TranslatedStrings", resources + "/TranslatedStrings/" + language + ".txt"},
       {"MockZStrings", resources + "/MockZStrings.txt"},
   }};
+  // Other users must not read these folders, or replace them by others.
+  const mode_t usual = umask(077);
+  std::string failure;
   for (const char* key :
        {"zorvaAppData", "caches", "spindaraDocuments", "spindaraCaches", "temp"}) {
-    const std::string& folder = result.paths[key];
     std::error_code error;
-    // Other users must not read these folders.
-    if (std::filesystem::create_directories(folder, error))
-      std::filesystem::permissions(folder, std::filesystem::perms::owner_all, error);
-    if (error) throw Error("Can't make " + folder + ": " + error.message());
+    std::filesystem::create_directories(result.paths[key], error);
+    if (error && failure.empty())
+      failure = "Can't make " + result.paths[key] + ": " + error.message();
   }
+  umask(usual);
+  if (!failure.empty()) throw Error(failure);
   return result;
 }
 

@@ -1,5 +1,7 @@
 #include "platform/linux/LinuxFolders.h"
 
+#include <sys/stat.h>
+
 #include <filesystem>
 #include <fstream>
 
@@ -29,6 +31,7 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
 
   variables["XDG_DATA_HOME"] = root + "/data";
   variables["XDG_CACHE_HOME"] = "relative";
+  variables["TMPDIR"] = "";
   std::filesystem::create_directories(root + "/ann/.config");
   std::ofstream(root + "/ann/.config/user-dirs.dirs")
       << "# comment\nXDG_PICTURES_DIR=\"$HOME/Bilder\"\nXDG_DESKTOP_DIR=\"/mnt/desk\"\n";
@@ -37,6 +40,7 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
   EXPECT_EQ(moved["caches"], root + "/ann/.cache/talvo");
   EXPECT_EQ(moved["pictures"], root + "/ann/Bilder");
   EXPECT_EQ(moved["desktop"], "/mnt/desk");
+  EXPECT_EQ(moved["temp"], "/tmp");
 
   places.data = root + "/elsewhere";
   auto own = places.find().paths;
@@ -46,6 +50,15 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
   }
   EXPECT_EQ(own["pictures"], root + "/elsewhere/Pictures");
   EXPECT_EQ(places.trash(), root + "/elsewhere/Trash");
+}
+
+TEST_F(LinuxFoldersTest, AreNeitherReadNorReplacedByOthers) {
+  const mode_t usual = umask(0);
+  places.find();
+  umask(usual);
+  using enum std::filesystem::perms;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(root + "/ann"))
+    EXPECT_EQ(entry.status().permissions(), owner_all) << entry.path();
 }
 
 TEST_F(LinuxFoldersTest, BelongToOneProgramAtATime) {

@@ -126,8 +126,13 @@ std::string uptimeText(double uptime) {
   return formatText("%.2d seconds", total);
 }
 
-std::string renderBody(const Table& body) {
-  if (const Value& html = body["< preformatted html >"]; html.isText())
+namespace {
+
+/// Converts a table to HTML. `depth` is the number of tables around it.
+std::string render(const Table& body, int depth) {
+  // Only sections and their entries can contain HTML. Tables inside an entry may be documents, into
+  // which another user of the library could have put it.
+  if (const Value& html = body["< preformatted html >"]; html.isText() && depth <= 1)
     return std::string(html.text());
   if (const Value& numbers = body["< sparkline >"]; numbers.isTable())
     return chart(body, numbers, "sparkline");
@@ -144,12 +149,16 @@ std::string renderBody(const Table& body) {
     }
     if (!items.empty()) items += "\n";
     items += "<li>" + escapeHtml(key) + ": " +
-             (value.isTable() ? renderBody(value.table()) : escapeHtml(value)) + "</li>";
+             (value.isTable() ? render(value.table(), depth + 1) : escapeHtml(value)) + "</li>";
   }
   if (leavesOut)
     items += (items.empty() ? "" : "\n") + std::string("<li><i>(ignored non-scalar keys)</i></li>");
   return "<ul>" + items + "</ul>\n";
 }
+
+}  // namespace
+
+std::string renderBody(const Table& body) { return render(body, 0); }
 
 Value automationData(const Value& body) {
   if (!body.isTable()) return body;

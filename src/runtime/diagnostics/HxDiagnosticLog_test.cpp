@@ -59,6 +59,13 @@ TEST_F(HxDiagnosticLogTest, GathersSectionsOfAllThreadsIntoAPage) {
       << "no automation data unless a preference asks for it";
 }
 
+TEST_F(HxDiagnosticLogTest, TakesHtmlFromSectionsButNotFromTheDocumentsInThem) {
+  using HxDiagnosticLogPage::renderBody;
+  const Table html = HxDiagnosticLog::buildPreformattedHtmlEntry("<b>here</b>");
+  EXPECT_THAT(renderBody({{"entry", html}}), HasSubstr("<b>here</b>"));
+  EXPECT_THAT(renderBody({{"catalog", Table{{"payload", html}}}}), Not(HasSubstr("<b>")));
+}
+
 TEST_F(HxDiagnosticLogTest, WaitsForValuesThatAreStillToCome) {
   Table shared{{"x", 1}};
   Promise body = HxDiagnosticLog::processLogSectionP(

@@ -34,7 +34,7 @@ constexpr size_t kErrorsShown = 30;
 struct Failures final : ModuleState {
   static Failures& current() { return Universe::current().state<Failures>(); }
   void releaseObjects() override { latest.clear(); }
-  std::deque<Value> latest;
+  std::deque<std::pair<std::string, Value>> latest;  // with the user's id
 };
 
 bool isRemoval(const Value& value) { return derefOpt(value, "_delete") == true; }
@@ -214,11 +214,12 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(Request request) {
   if (refusal == false) co_return refusal;
   log().error("%s %s failed: %s", request.method, request.path, answer.reason());
   auto& latest = Failures::current().latest;
-  latest.push_back(Table{{"time", LkDate::timeInIso8601FormatWithTimeZone()},
-                         {"method", request.method},
-                         {"url", request.path},
-                         {"headers", answer.info()},
-                         {"body", request.body}});
+  latest.emplace_back(catalog_.zuUserId(),
+                      Table{{"time", LkDate::timeInIso8601FormatWithTimeZone()},
+                            {"method", request.method},
+                            {"url", request.path},
+                            {"headers", answer.info()},
+                            {"body", request.body}});
   if (latest.size() > kErrorsShown) latest.pop_front();
   co_return refusal;
 }
@@ -254,7 +255,8 @@ Value HxZuSyncPeer::refusalIn(const Request& request, const ServiceAnswer& answe
 
 Table HxZuSyncPeer::diagnosticLogEntries() {
   Table errors;
-  for (const Value& failure : Failures::current().latest) errors.append(failure);
+  for (const auto& [userId, failure] : Failures::current().latest)
+    if (userId == catalog_.zuUserId()) errors.append(failure);
   Table entries = catalog_.describe();
   entries.set("syncHistory", UpdatesFeed::history());
   entries.set("recentErrors", errors);

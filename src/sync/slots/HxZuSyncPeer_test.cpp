@@ -138,5 +138,16 @@ TEST_F(HxZuSyncPeerTest, ReadsTheFeed) {
   EXPECT_EQ(next[1].table()["_deleted"], true);
 }
 
+TEST_F(HxZuSyncPeerTest, TellsOnlyTheUserWhatCouldNotBeSent) {
+  cloud.faults().add({.times = 1, .answer = HttpResponse{.status = 400}});
+  send("{name = \"Clinic\", _fullDocValue = {type = \"album\", name = \"Clinic\"}}");
+  EXPECT_THAT(onOneLine(peer->diagnosticLogEntries()["recentErrors"]), HasSubstr("Clinic"));
+  auto eve = ZuUser::make(cloud.signUp("eve@example.com").id);
+  auto next = make<HxZuSyncPeer>(HxZuCatalog(ZuCatalogUrls::baseServerUrl(), id(0), eve));
+  EXPECT_TRUE(next->diagnosticLogEntries()["recentErrors"].table().empty());
+  next->close();
+  eve->close();
+}
+
 }  // namespace
 }  // namespace talvo
