@@ -20,6 +20,10 @@ using Text = std::optional<std::string>;
 AnyPromise signUpP(const Text& email, const Text& password, const Text& firstName,
                    const Text& lastName, const Question& ask = {});
 
+/// Signs in with an account that exists, and finds its library if this device has opened none yet
+/// (TalZuAccountService::defaultCatalog). The arguments are those of `signUpP`.
+AnyPromise signInP(const Text& email, const Text& password, const Question& ask = {});
+
 /// Returns the functions `signIn`, `signUp`, `signOut` and `resetPassword` for the prompt.
 std::vector<Described<Value>> commands(const Question& ask);
 

@@ -121,6 +121,9 @@ expect 0 "done" -e 'signOut()'
 expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "secret")'
 expect 1 "Password is missing, and there is no terminal to ask for it" -e 'signIn("ben@example.com")'
 expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount) signOut()'
+mkdir offline
+echo 'service = { url = "http://127.0.0.1:1", clientId = "a", clientSecret = "b" }' >offline/config.lua
+expect 1 "The cloud service can't be reached" --data offline -e 'signIn("ben@example.com")'
 ! grep -r pa55word data
 
 # Nobody else on this machine sees what it keeps. The folder that was there stays as it was.
