@@ -52,6 +52,7 @@ class HxModelHandle final : public Closeable {
   /// Returns the model's value, which is `startingValue` until the model has sent its first value.
   /// Closing this behaviour closes the model.
   AnyBehavior valueB(Packed startingValue = {});
+  /// Raises an Error if an argument isn't a plain value (core/PlainValues.h).
   void postEvent(std::string_view name, Values arguments = {});
   Ref<HxModelHandle> openModel(std::string_view selector, Values arguments = {});
 
