@@ -14,6 +14,8 @@
 
 namespace talvo {
 
+/// Destroy this object to end the app, usually by returning from `main`. That waits until the other
+/// threads have finished what they are doing. `exit` doesn't, so the program may crash.
 class Host {
  public:
   struct Options {
