@@ -4,6 +4,19 @@
 //   scripts/build release app && build/release/app FOLDER examples/pictures
 //
 // Everything is kept in FOLDER, also what the cloud service inside the program has.
+//
+// An app of your own is a project with Talvo in the folder `talvo`, and this CMakeLists.txt:
+//
+//   cmake_minimum_required(VERSION 3.25)
+//   project(gallery LANGUAGES CXX)
+//   add_subdirectory(talvo)
+//   add_executable(gallery main.cpp)
+//   target_link_libraries(gallery PRIVATE host)
+//
+//   CXX=clang++-19 cmake -G Ninja -B build && cmake --build build
+//
+// Built like this, it stops with a message if it uses an object on the wrong thread. With
+// -D CMAKE_BUILD_TYPE=Release it is much faster, but checks nothing.
 
 #include <filesystem>
 #include <iostream>
