@@ -25,7 +25,8 @@ class Host {
     std::optional<std::string> photoLibrary = {};
     /// Prints a line of diagnostic output. Called on any thread.
     std::function<void(std::string_view line)> print;
-    /// Whether the app runs in debug mode; see Process::Options.
+    /// Whether the app runs in debug mode (see Process::Options). Only then are exceptions in
+    /// callbacks for values and events printed.
     bool debug = false;
   };
   /// Raises an Error if another program is using the same data folder.
