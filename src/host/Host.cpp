@@ -100,6 +100,10 @@ Host::Host(Options options)
 }
 
 void Host::start() {
+  // Without its pages, nobody could sign in.
+  const std::string& resources = process_.platform<StandardFolders>().paths.at("Resources");
+  if (!std::filesystem::is_directory(resources))
+    throw Error("There is no folder " + resources + "; link Talvo's folder resources there");
   NoSwitches switches;
   NyConfiguration::start(switches);
   debugger_ = NyDebugger::start(process_);

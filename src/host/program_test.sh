@@ -30,6 +30,10 @@ expect 1 "There is no file ./nothing.lua" selftest ./nothing.lua
 expect 1 "There is no test Dsik; there are DiskTest, " selftest Dsik
 expect 1 "There is no folder card" --phone card
 
+cp "$talvo" moved
+talvo=$PWD/moved expect 1 "There is no folder $PWD/Resources; link Talvo's folder resources" -e 1
+rm moved
+
 echo 'print(#{...}, ...) require "Helper" Helper.fail()' >script.lua
 printf 'return {\n  fail = function() error("Oops") end}' >Helper.lua
 expect 1 "2  a  b c" script.lua a "b c"
