@@ -19,7 +19,8 @@ namespace talvo {
 class Host {
  public:
   struct Options {
-    /// Folder for all data of the app. By default it is a folder of the user who runs the program.
+    /// Folder for all data of the app. By default it is ~/.local/share/talvo, as for the program
+    /// `talvo`; only one program at a time can use it.
     std::optional<std::string> data = {};
     /// If set, the app runs as on a phone, and this folder is the phone's photo library.
     std::optional<std::string> photoLibrary = {};
