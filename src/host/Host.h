@@ -15,7 +15,8 @@
 namespace talvo {
 
 /// Destroy this object to end the app, usually by returning from `main`. That waits until the other
-/// threads have finished what they are doing. `exit` doesn't, so the program may crash.
+/// threads have finished what they are doing. `exit` doesn't, so the program may crash. It may also
+/// crash if a global variable, or another that lives longer, still has a model or a value.
 class Host {
  public:
   struct Options {
