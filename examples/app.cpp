@@ -13,10 +13,12 @@
 //   add_executable(gallery main.cpp)
 //   target_link_libraries(gallery PRIVATE host)
 //
+// After talvo/talvo has run once, and installed what is needed, this builds the app:
+//
 //   CXX=clang++-19 cmake -G Ninja -B build && cmake --build build
 //
 // Built like this, it stops with a message if it uses an object on the wrong thread. With
-// -D CMAKE_BUILD_TYPE=Release it is much faster, but checks nothing.
+// -D CMAKE_BUILD_TYPE=Release it is much faster, but doesn't check that.
 
 #include <filesystem>
 #include <iostream>

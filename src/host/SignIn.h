@@ -1,7 +1,8 @@
 #pragma once
 
-// Signing in at the prompt. The program stands in for an app's login view. It gets the same pages,
-// but instead of showing them it asks for the fields of their forms, and sends the forms.
+// Signing in at the prompt, or in an app that shows no web pages. This stands in for an app's login
+// view. It gets the same pages, but instead of showing them it asks for the fields of their forms,
+// and sends the forms.
 
 #include "core/Usage.h"
 #include "reactive/LkPromises.h"
