@@ -4,6 +4,21 @@
 //   scripts/build release app && build/release/app FOLDER examples/pictures
 //
 // Everything is kept in FOLDER, also what the cloud service inside the program has.
+//
+// An app of your own is a project with Talvo in the folder `talvo`, and this CMakeLists.txt:
+//
+//   cmake_minimum_required(VERSION 3.25)
+//   project(gallery LANGUAGES CXX)
+//   add_subdirectory(talvo)
+//   add_executable(gallery main.cpp)
+//   target_link_libraries(gallery PRIVATE host)
+//
+// After talvo/talvo has run once, and installed what is needed, this builds the app:
+//
+//   CXX=clang++-19 cmake -G Ninja -B build && cmake --build build
+//
+// Built like this, it stops with a message if it uses an object on the wrong thread. With
+// -D CMAKE_BUILD_TYPE=Release it is much faster, but doesn't check that.
 
 #include <filesystem>
 #include <iostream>
@@ -12,6 +27,7 @@
 #include "accounts/ZuAccountService.h"
 #include "bridge/HxModels.h"
 #include "host/Host.h"
+#include "host/LibraryCommands.h"
 #include "host/SignIn.h"
 #include "import/ImportMessages.h"
 #include "models/Models.h"
@@ -35,12 +51,19 @@ void showGrid(const Value& grid) {
 
 /// What Ada does. At each `co_await` the function waits, but not the thread.
 Running<void> useP(Ref<HxModels> models, std::string pictures) {
-  // Ada stays signed in when the app ends. To sign in, a real app shows pages: see
-  // accounts/LoginView.h.
+  // Ada stays signed in when the app ends. Somebody who has an account uses signInP. Most apps show
+  // the service's pages instead: see accounts/LoginView.h.
   if (!ZuAccountService::getCurrentUserId())
     co_await SignIn::signUpP("ada@example.com", "secret", "Ada", "Example");
   const std::string userId = *ZuAccountService::getCurrentUserId();
   const std::string libraryId = *TalZuAccountService::defaultCatalog();
+
+  // An app keeps two things open all the time: the errors that its user has to know of, and the
+  // permission to load the pictures of a grid.
+  auto errors =
+      LibraryCommands::printErrors(*models, "TalErrors.pendingErrorsModel",
+                                   [](auto& lines, auto&) { std::cout << lines[0] << std::endl; });
+  auto loading = LibraryCommands::enablePictureLoading(*models);
 
   // A screen opens a model by name, and shows its value, which changes. ./talvo lists them all.
   auto library = models->openModel("TalLibraryService.makeCatalogModel", {libraryId});
@@ -62,18 +85,25 @@ Running<void> useP(Ref<HxModels> models, std::string pictures) {
       grid->valueB(), [count](const Value& now) { return photosIn(now).length() >= count; });
 
   // What the user does is sent to the model as an event. The model's value then shows the result.
-  auto photo = library->openModel("loupe", {photosIn(full).items()[0].table()["id"]});
+  const Value id = photosIn(full).items()[0].table()["id"];
+  auto photo = library->openModel("loupe", {id});
   photo->postEvent("setCaption", {"Autumn"});
   co_await behaviorToPromise(photo->valueB(), [](const Value& now) {
     return now.tableOrEmpty()["captionText"] == "Autumn";
   });
-  std::cout << "The latest photo has its caption." << std::endl;
+  auto cell = library->openModel("thumbnailCell", {id});
+  const Value shown = co_await behaviorToPromise(
+      cell->valueB(), [](const Value& now) { return now.tableOrEmpty()["image"].isTrue(); });
+  std::cout << "The latest photo has its caption, and a "
+            << shown.table()["image"].as<LkImage>()->toText() << std::endl;
   library->close();  // and with it what was opened from it
 }
 
 int main(int count, char** arguments) try {
   if (count != 3) throw Error("Expected a folder for the app's data, and one with photos");
+  // With `.debug = true`, errors in callbacks are printed, too.
   Host host({.data = arguments[1], .print = [](auto line) { std::cerr << line << '\n'; }});
+  // An app with windows has an event loop already. It runs a Universe in it: see core/Universe.h.
   ThreadLoop loop(host.process(), "main");
   Universe::Entered entered(loop.universe());
   host.start();

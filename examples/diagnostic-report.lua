@@ -1,6 +1,8 @@
 -- Creates a report on the running program, which takes 15 seconds, and saves it as a web page:
 --
 --   ./talvo examples/diagnostic-report.lua
+--
+-- A library that is open has a section of its own, with what keeps it from being synced.
 
 local report = open "TalDiagnosticLog.diagnosticModel"
 show(report)  -- prints the report's values, and from now on their changes

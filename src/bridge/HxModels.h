@@ -3,9 +3,11 @@
 // Opens models from the thread of the screens. The models themselves live on a worker thread.
 //
 //   auto models = make<HxModels>(make<HxWorkerThread>("TalvoModels"));
-//   Ref<HxModelHandle> album = models->openModel("TalAlbum.albumModel", {albumId});
-//   Behavior title = album->valueB("Loading...");
-//   album->postEvent("rename", {"Norway 2026"});
+//   auto library = models->openModel("TalLibraryService.makeCatalogModel", {libraryId});
+//   Ref<HxModelHandle> photo = library->openModel("loupe", {photoId});
+//   photo->valueB()->onDataB([](const Value& photo) { ... });
+//   photo->valueB()->onErrorE([](std::string_view message) { ... });  // it can't be opened
+//   photo->postEvent("setCaption", {"Norway 2026"});
 //
 // Events and requests to open a model are handled in the order in which they were made, even if the
 // handle is dropped right afterwards.
@@ -52,6 +54,7 @@ class HxModelHandle final : public Closeable {
   /// Returns the model's value, which is `startingValue` until the model has sent its first value.
   /// Closing this behaviour closes the model.
   AnyBehavior valueB(Packed startingValue = {});
+  /// Raises an Error if an argument isn't a plain value (core/PlainValues.h).
   void postEvent(std::string_view name, Values arguments = {});
   Ref<HxModelHandle> openModel(std::string_view selector, Values arguments = {});
 

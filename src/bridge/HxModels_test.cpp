@@ -98,6 +98,7 @@ TEST_F(HxModelsTest, ShowsAValueAndTakesEvents) {
   model->postEvent("fail");
   model->postEvent("unheard of");
   model->postEvent("say", {"bleen"});
+  EXPECT_THROW(model->postEvent("say", {Value(model)}), Error);
   EXPECT_THAT(seen(), ElementsAre("floon, please", "bleen, please"));
   EXPECT_THAT(device.printed(),
               ElementsAre(HasSubstr("Event fail of model"), HasSubstr("for event: unheard of")));

@@ -9,7 +9,8 @@
 
 namespace talvo::ZuCatHelperFns {
 
-/// Whether this device has downloaded everything that the service had at the last request.
+/// Whether a download has succeeded since the sync began. It may have been only the first of many:
+/// to wait for all photos, use ZuCatSyncStatus::syncNowP.
 Behavior<bool> hasDownloadedSuccessfullyB(std::string_view catalogId);
 
 /// The progress of a download that hasn't started: 0 of 1.

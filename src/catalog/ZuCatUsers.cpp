@@ -179,7 +179,7 @@ Promise<std::string> ZuCatUsers::catalogOwnerIdP(Catalog& catalog) {
         if (!outcome.isError() || outcome.message() != kNoOwner || !open) return outcome;
         return ZuCatSyncStatus::syncNowP(*open)->mapP(
             [open, outcome](const Outcome& synced) -> Resolution {
-              if (!synced.isData()) return outcome;
+              if (!synced.isData() || open->hasBeenOrWillBeClosed()) return outcome;
               return readOwnerIdP(*open);
             });
       }))->runUntilDoneP();

@@ -2,6 +2,7 @@
 
 #include "catalog/CatalogFixture.h"
 #include "catalog/ZuCatCatalog.h"
+#include "core/HxTimer.h"
 
 namespace talvo {
 namespace {
@@ -57,6 +58,27 @@ TEST_F(ZuCatUsersTest, HaveAnOwnerForScreensThatWereThereBeforeTheFirstSync) {
   EXPECT_EQ(owner->valueNow().as<ZuUser>(), user.get());
   id->close();
   owner->close();
+}
+
+struct FirstSyncTest : CatalogFixture {
+  FirstSyncTest()
+      : CatalogFixture([] {
+          HxRequestDispatcher::onMessage(WompaMessages::syncNowP.name, [](Value) {
+            auto synced = LkPromises::promiseP();
+            HxTimer::afterDelayDo(
+                1, [end = synced.resolver] { end->resolve(Outcome::data(true, true)); });
+            return synced.promise;
+          });
+        }) {}
+};
+
+TEST_F(FirstSyncTest, MayStillGoOnWhenTheLibraryCloses) {
+  const auto owner = ZuCatUsers::catalogOwnerIdP(*catalog);
+  world.runFor(0.5);
+  catalog->close();
+  world.runFor(5);
+  EXPECT_TRUE(owner->outcome().isError());
+  EXPECT_THAT(device.printed(), testing::IsEmpty());
 }
 
 TEST_F(ZuCatUsersTest, LeaveNothingBehindOnceTheServiceAgrees) {

@@ -55,11 +55,7 @@ Host::Host(Options options)
                        .language = localization->getLanguageCode(),
                        .data = std::move(options.data)};
   auto found = std::make_shared<StandardFolders>(folders.find());
-  try {
-    data_.emplace(found->paths["zorvaAppData"]);
-  } catch (const Error& error) {
-    throw Error(error.message() + "; --data FOLDER uses another folder");
-  }
+  data_.emplace(found->paths["zorvaAppData"]);
   auto files = std::make_shared<LinuxFiles>(
       folders.trash(), std::vector{found->paths["zorvaAppData"], found->paths["caches"]});
   process_.provide<Files>(files);
@@ -104,6 +100,10 @@ Host::Host(Options options)
 }
 
 void Host::start() {
+  // Without its pages, nobody could sign in.
+  const std::string& resources = process_.platform<StandardFolders>().paths.at("Resources");
+  if (!std::filesystem::is_directory(resources))
+    throw Error("There is no folder " + resources + "; link Talvo's folder resources there");
   NoSwitches switches;
   NyConfiguration::start(switches);
   debugger_ = NyDebugger::start(process_);

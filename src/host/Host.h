@@ -14,16 +14,21 @@
 
 namespace talvo {
 
+/// Destroy this object to end the app, usually by returning from `main`. That waits until the other
+/// threads have finished what they are doing. `exit` doesn't, so the program may crash. It may also
+/// crash if a global variable, or another that lives longer, still has a model or a value.
 class Host {
  public:
   struct Options {
-    /// Folder for all data of the app. By default it is a folder of the user who runs the program.
+    /// Folder for all data of the app. By default it is ~/.local/share/talvo, as for the program
+    /// `talvo`; only one program at a time can use it.
     std::optional<std::string> data = {};
     /// If set, the app runs as on a phone, and this folder is the phone's photo library.
     std::optional<std::string> photoLibrary = {};
     /// Prints a line of diagnostic output. Called on any thread.
     std::function<void(std::string_view line)> print;
-    /// Whether the app runs in debug mode; see Process::Options.
+    /// Whether the app runs in debug mode (see Process::Options). Only then are exceptions in
+    /// callbacks for values and events printed.
     bool debug = false;
   };
   /// Raises an Error if another program is using the same data folder.

@@ -47,7 +47,9 @@ class Form final : public LoginView {
     if (!resolver_) return;
     if (isSent_) return end(Outcome::data("A mail is on its way"));
     isSent_ = true;
-    fillInP(Ref<Form>(this), argumentOf(html, setter_));
+    const std::string address = argumentOf(html, setter_);
+    if (!address.starts_with("http")) return fail("The cloud service can't be reached");
+    fillInP(Ref<Form>(this), address);
   }
   void loadUrl(const std::string& url) override { fail("The page " + url + " needs a browser"); }
   void runJavascriptWithWebView(const std::string& script) override {
@@ -113,8 +115,8 @@ struct Field {
 Fields fieldsP(SignIn::Question ask, std::vector<Field> fields) {
   Table known;
   for (const Field& field : fields) {
-    const std::string text =
-        field.text ? *field.text : co_await ask(field.question, field.isSecret);
+    std::string text = field.text.value_or("");
+    if (!field.text && ask) text = co_await ask(field.question, field.isSecret);
     if (text.empty()) co_return Outcome::error(std::string(field.question) + " is missing");
     known.set(field.name, text);
   }
@@ -148,15 +150,16 @@ AnyPromise SignIn::signUpP(const Text& email, const Text& password, const Text& 
                     {"last_name", "Last name", lastName}});
 }
 
+AnyPromise SignIn::signInP(const Text& email, const Text& password, const Question& ask) {
+  return sendFormP("setZorvaLoginFormSubmitUrl", ask,
+                   {{"username", kEmail, email}, {"password", "Password", password, true}})
+      ->mapDataP(chooseLibraryP);
+}
+
 std::vector<Described<Value>> SignIn::commands(const Question& ask) {
   return {
       {"signIn(email, password)", "signs in; asks for what isn't given",
-       [=](Text email, Text password) {
-         return Value(
-             sendFormP("setZorvaLoginFormSubmitUrl", ask,
-                       {{"username", kEmail, email}, {"password", "Password", password, true}})
-                 ->mapDataP(chooseLibraryP));
-       }},
+       [=](Text email, Text password) { return Value(signInP(email, password, ask)); }},
       {"signUp(email, password, firstName, lastName)", "creates an account, and signs in",
        [=](Text email, Text password, Text firstName, Text lastName) {
          return Value(signUpP(email, password, firstName, lastName, ask));

@@ -1,7 +1,8 @@
 #pragma once
 
-// Signing in at the prompt. The program stands in for an app's login view. It gets the same pages,
-// but instead of showing them it asks for the fields of their forms, and sends the forms.
+// Signing in at the prompt, or in an app that shows no web pages. This stands in for an app's login
+// view. It gets the same pages, but instead of showing them it asks for the fields of their forms,
+// and sends the forms.
 
 #include "core/Usage.h"
 #include "reactive/LkPromises.h"
@@ -19,6 +20,10 @@ using Text = std::optional<std::string>;
 /// for with `ask`; without `ask`, none may be missing.
 AnyPromise signUpP(const Text& email, const Text& password, const Text& firstName,
                    const Text& lastName, const Question& ask = {});
+
+/// Signs in with an account that exists, and finds its library if this device has opened none yet
+/// (TalZuAccountService::defaultCatalog). The arguments are those of `signUpP`.
+AnyPromise signInP(const Text& email, const Text& password, const Question& ask = {});
 
 /// Returns the functions `signIn`, `signUp`, `signOut` and `resetPassword` for the prompt.
 std::vector<Described<Value>> commands(const Question& ask);

@@ -248,14 +248,20 @@ int run(const Arguments& arguments) {
   if (arguments.command == Command::lint) data = emptyFolder.emplace().path();
   std::optional<SelfTestCommand::DataFolder> ownFolder;
   if (arguments.command == Command::selftest) data = ownFolder.emplace(arguments.data).path();
-  Host host({.data = data,
-             .photoLibrary = phone,
-             .print = [&](std::string_view line) { terminal.report(line); },
-             // Debug mode reports objects that a test didn't close. Only developers name tests.
-             .debug = ownFolder && !arguments.rest.empty()});
-  Universe universe(host.process(), "main", [&] { terminal.wake(); });
+  std::optional<Host> host;
+  try {
+    host.emplace(Host::Options{
+        .data = data,
+        .photoLibrary = phone,
+        .print = [&](std::string_view line) { terminal.report(line); },
+        // Debug mode reports objects that a test didn't close. Only developers name tests.
+        .debug = ownFolder && !arguments.rest.empty()});
+  } catch (const Error& error) {
+    throw Error(error.message() + "; --data FOLDER uses another folder");
+  }
+  Universe universe(host->process(), "main", [&] { terminal.wake(); });
   Universe::Entered entered(universe);
-  host.start();
+  host->start();
   terminal.print({});  // shows the debugger's address before a script can hang
   if (arguments.command == Command::service) {
     ServiceCommand::run(terminal, universe, arguments.rest);

@@ -30,6 +30,10 @@ expect 1 "There is no file ./nothing.lua" selftest ./nothing.lua
 expect 1 "There is no test Dsik; there are DiskTest, " selftest Dsik
 expect 1 "There is no folder card" --phone card
 
+cp "$talvo" moved
+talvo=$PWD/moved expect 1 "There is no folder $PWD/Resources; link Talvo's folder resources" -e 1
+rm moved
+
 echo 'print(#{...}, ...) require "Helper" Helper.fail()' >script.lua
 printf 'return {\n  fail = function() error("Oops") end}' >Helper.lua
 expect 1 "2  a  b c" script.lua a "b c"
@@ -136,6 +140,9 @@ expect 0 "done" -e 'signOut()'
 expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "secret")'
 expect 1 "Password is missing, and there is no terminal to ask for it" -e 'signIn("ben@example.com")'
 expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount) signOut()'
+mkdir offline
+echo 'service = { url = "http://127.0.0.1:1", clientId = "a", clientSecret = "b" }' >offline/config.lua
+expect 1 "The cloud service can't be reached" --data offline -e 'signIn("ben@example.com")'
 [ -z "$(grep -r pa55word data)" ]
 
 # Nobody else on this machine sees what it keeps. The folder that was there stays as it was.

@@ -28,7 +28,7 @@ std::vector<ModelMaker> list() {
       {"TalDiagnosticLog.diagnosticModel",
        "a diagnostic report on the running program, for support",
        TalDiagnosticLog::diagnosticModel},
-      {"TalEpochModel.makeEpochModel", "delays pictures while the user scrolls",
+      {"TalEpochModel.makeEpochModel", "lets the pictures of grids load, which wait for its events",
        TalEpochModel::makeEpochModel},
       {"TalErrors.pendingErrorsModel", "errors that the user hasn't dismissed yet",
        TalErrors::pendingErrorsModel},

@@ -2,7 +2,8 @@
 
 // Delays work for the grid until there is a good moment. All work that is waiting for the same
 // moment shares an *epoch*: a behaviour that is false until the moment comes, and then true. The
-// host sees in the model's value that work is waiting, and signals the good moment with an event.
+// host sees in the model's value that work is waiting, and signals the good moment with an event. If
+// it never does, the grid stays without pictures.
 
 #include "bridge/HxModel.h"
 

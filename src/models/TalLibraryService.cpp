@@ -183,7 +183,7 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                  [catalog] { ZuCatSyncStatus::setSyncEnabled(*catalog, false); });
   model->onEvent("startSync", "starts syncing the library again",
                  [catalog] { ZuCatSyncStatus::setSyncEnabled(*catalog, true); });
-  model->onOpen("makeEpochModel", "delays pictures while the user scrolls",
+  model->onOpen("makeEpochModel", "lets the pictures of grids load, which wait for its events",
                 [] { return TalEpochModel::makeEpochModel(); });
   model->onOpen("backgroundModel",
                 "whether an upload, download or import should continue in the background",

@@ -11,8 +11,9 @@ namespace talvo::TalStatusModel {
 /// The value's fields:
 ///   cloudyInnerIcon      "syncing", "warning" or absent
 ///   accountStatusString  "Sharing" for a library of somebody else
-///   libraryStatusString  "Up-to-date", "Syncing", "2 Conflicts", "Connection Error", or another
-///                        reason why the library can't be synced: "Not Enough Storage"
+///   libraryStatusString  "Up-to-date" (also just before the first sync), "Syncing", "2 Conflicts",
+///                        "Connection Error", or another reason why the library can't be synced:
+///                        "Not Enough Storage"
 Ref<HxModel> makeConciseBarModel(const Ref<Catalog>& catalog);
 
 /// The value's fields:

@@ -31,7 +31,8 @@ class ThreadLoop {
   Universe& universe() noexcept { return universe_; }
   /// Runs the event loop until the universe is asked to end. The universe itself isn't ended here.
   void run();
-  /// Runs the event loop until `isOver` returns true. `isOver` is called before each round.
+  /// Runs the event loop until `isOver` returns true. `isOver` is called before each round. Don't
+  /// call this in a callback for values: no value changes until the callback has returned.
   void runUntil(const std::function<bool()>& isOver);
 
  private:
