@@ -239,6 +239,24 @@ TEST_F(OriginalsTest, LieInOnePlaceAgainWheneverTheAppEnds) {
   EXPECT_THAT(originalsOnPhone(), testing::UnorderedElementsAreArray(paths));
 }
 
+TEST_F(OriginalsTest, StayWhenTheUserHasCopiedTheAppsFolderFromAnotherPlace) {
+  phone.process->reachability().set("unreachable");
+  import();
+  const std::string before = phone.process->disk().root() + "/IMG_0001.PNG";
+  phone.in([&] {
+    EXPECT_TRUE(LkFileUtils::copy(pathNow(), before).isData());
+    Table overlay;
+    AssetFields::originalFilePath.set(overlay, before);
+    phone.writeP(Document::kAsset, photo, overlay);
+    ZuCatCache::setPurgeEnabled(*phone.catalog, true);
+  });
+  settle(1000);
+  phone.in([&] { EXPECT_TRUE(LkFileUtils::remove(before).isData()); });
+  phone.process->reachability().set("wifi");
+  settle(1000);
+  EXPECT_EQ(masterOnService(), sha256);
+}
+
 TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {
   import();
   const std::string path = pathNow();
