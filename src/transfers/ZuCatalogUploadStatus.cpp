@@ -21,11 +21,11 @@ bool isUploadable(std::string_view type) {
 }
 
 /// Returns whether an asset was imported on this device, but its original never got to the device's
-/// folders.
+/// folders. The service has the original of a copy that was made without it.
 bool lostItsOriginal(const Table& asset) {
   if (auto effort = recoveryEffort.in(asset)) return *effort == "original";
   return importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName && !localUrl.in(asset) &&
-         !originalFilePath.in(asset);
+         !originalFilePath.in(asset) && !copyMasterFrom.in(asset);
 }
 
 /// Returns the status of an asset whose fields the service has already.
