@@ -34,13 +34,6 @@ Promise<void> addStraysP(HxIndexStore& index, Table paths, Table strays) {
     if (!known.contains(path.text())) strays.append(path);
 }
 
-/// Whether the file is in the app's folders. If the user has copied these from another place,
-/// photos still name the files there, which the user may delete.
-bool isOwnFile(const std::string& path) {
-  return AppFolders::relativePathIn("spindaraDocuments", path) ||
-         AppFolders::relativePathIn("spindaraCaches", path);
-}
-
 /// Whether a photo in the catalog has the same original in another file, and no photo uses this
 /// file.
 Promise<bool> isThereTwiceP(ZuDocStore& documents, HxIndexStore& index, std::string path) {
@@ -53,7 +46,7 @@ Promise<bool> isThereTwiceP(ZuDocStore& documents, HxIndexStore& index, std::str
     for (const OriginalKind* kind : {&kBaseOriginal, &kLatestOriginal})
       if (existingFileOf(photo.table(), *kind) == path) co_return false;
     const auto other = existingFileOf(photo.table(), kBaseOriginal);
-    isThere = isThere || (other && isOwnFile(*other));
+    isThere = isThere || (other && AppFolders::isOwn(*other));
   }
   co_return isThere;
 }
