@@ -111,7 +111,9 @@ void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
     if (which == Which::automatic && !handler->isAutomatic()) continue;
     if (catalogId && handler->catalog().getCatalogId() != *catalogId) continue;
     if (which != Which::all && handler->isForShots()) continue;
-    handler->run()->updateStatsAfterCancelation();
+    // The imports of one catalog are canceled when it closes. Its user didn't ask for that, and
+    // still has to hear how many files were skipped (`rememberSkipped`).
+    if (!catalogId) handler->run()->updateStatsAfterCancelation();
     handler->close();
     hasCanceled = true;
   }

@@ -43,6 +43,16 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .isKnownToBeNew = true};
 }
 
+/// Whether another program was still writing the file when it was read. Then only its beginning is
+/// known.
+bool hasGrown(const ImportItem& item, const Table& analysis) try {
+  if (item.originalData || item.filePath.empty()) return false;
+  const auto now = LkFileUtils::fileAttributesAtPath(item.filePath);
+  return now && static_cast<double>(now->fileSize) > analysis["fileSize"].number();
+} catch (const Error&) {
+  return false;  // the memory card has been removed, but the file was read before
+}
+
 /// Puts the asset into the item's album.
 Running<Table> addToAlbumP(Catalog& catalog, const ImportItem& item, const std::string& assetId) {
   return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({assetId}));
@@ -50,6 +60,7 @@ Running<Table> addToAlbumP(Catalog& catalog, const ImportItem& item, const std::
 
 AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Run run) {
   const Table analysis = co_await timed(run, "analyzeAssetP", [&] { return reading; });
+  if (hasGrown(item, analysis)) co_return Outcome::error("The file is still being written");
   timedNow(run, "verify file size", [&] {
     const Value& bytes = analysis["fileSize"];
     const Value& width = analysis["PixelWidth"];

@@ -6,8 +6,10 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "documents/AssetFields.h"
 #include "images/PicturesFixture.h"
+#include "import/HxImport.h"
 #include "import/ImportMessages.h"
 #include "import/ImportModules.h"
+#include "import/ImportSteps.h"
 #include "import/ZuCatImport.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "media/MediaFixture.h"
@@ -145,6 +147,18 @@ TEST_F(ImportTest, TakesInOneFileAndTellsWhenItCant) {
   EXPECT_TRUE(LkPrefs::get("newPhoto").isAbsent());
   EXPECT_EQ(import(put("a.png", picture(41))), "data, true");
   EXPECT_EQ(LkPrefs::get("newPhoto").toText(), rowsOf("SELECT docId FROM importSource"));
+}
+
+TEST_F(ImportTest, TakesInNoFileThatIsStillBeingWritten) {
+  const ImportItem item{.filePath = put("a.png", picture(41))};
+  const Promise<Table> reading = HxImport::analyzeAssetMapper(item);
+  dataOf(reading);
+  device.disk().openToAppend(item.filePath)->write("the rest");
+  LkImportStats stats;
+  EXPECT_EQ(
+      outcomeOf(ImportSteps::importItemP(library(), item, reading, stats.addImportStatEntry())),
+      "error, The file is still being written");
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "0");
 }
 
 TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {

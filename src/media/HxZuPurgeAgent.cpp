@@ -6,6 +6,7 @@
 #include "media/OriginalFiles.h"
 #include "media/StrayOriginals.h"
 #include "runtime/cache/LkDataCache.h"
+#include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"
@@ -236,7 +237,7 @@ Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
   // Delete the file before its record: if the app ends between the two, the next session finds the
   // record. Nobody would find a file without a record.
   if (others.empty() && !original) co_await cache_->removeP(key);
-  if (others.empty() && original && existingFileOf(photo, *original))
+  if (others.empty() && original && AppFolders::isOwn(key) && existingFileOf(photo, *original))
     co_await LkFileUtils::remove(key);
   Table overlay;
   (original ? original->record : AssetFields::OriginalFile("preview")).all.remove(overlay);

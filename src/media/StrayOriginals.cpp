@@ -45,7 +45,8 @@ Promise<bool> isThereTwiceP(ZuDocStore& documents, HxIndexStore& index, std::str
     if (!photo.isTable()) continue;
     for (const OriginalKind* kind : {&kBaseOriginal, &kLatestOriginal})
       if (existingFileOf(photo.table(), *kind) == path) co_return false;
-    isThere = isThere || existingFileOf(photo.table(), kBaseOriginal);
+    const auto other = existingFileOf(photo.table(), kBaseOriginal);
+    isThere = isThere || (other && AppFolders::isOwn(*other));
   }
   co_return isThere;
 }

@@ -3,8 +3,8 @@
 // Removes original files that belong to no photo. Such a file is left when the app is killed after
 // it has imported or downloaded the file, but before the photo's document contains the path. A file
 // in the documents folder is moved to the trash, but only if the catalog has the same original in
-// another file; otherwise this may be the only copy. A file in the caches folder is deleted, since
-// the service has it.
+// another file of its own; otherwise this may be the only copy. A file in the caches folder is
+// deleted, since the service has it.
 
 #include "docstore/overlay/ZuDocStore.h"
 #include "indexstore/HxIndexStore.h"

@@ -107,7 +107,8 @@ Running<Value> storeOriginalP(Download download, Ref<DataBlob> bytes) {
     co_return Outcome::error("The photo has changed while its original was downloaded");
   }
   log().debug("Wrote overlay to document %s", photoId);
-  if (auto previous = existingFileOf(photo, kind); previous && &kind == &kLatestOriginal)
+  if (auto previous = existingFileOf(photo, kind);
+      previous && &kind == &kLatestOriginal && AppFolders::isOwn(*previous))
     (void)LkFileUtils::moveToTrash(*previous);
   co_return path;
 }

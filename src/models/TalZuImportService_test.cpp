@@ -4,6 +4,7 @@
 #include "images/PicturesFixture.h"
 #include "import/ImportMessages.h"
 #include "models/ModelsFixture.h"
+#include "models/TalLibraryService.h"
 #include "models/TalPhotoActions.h"
 #include "models/TalZuAccountService.h"
 #include "util/LkFileUtils.h"
@@ -108,6 +109,25 @@ TEST_F(TalZuImportServiceTest, TellsOnlyTheirUserAboutFilesThatASignOutSkips) {
     TalErrors::removeAll();
   }
   EXPECT_GT(reports, 5);
+  state->close();
+}
+
+TEST_F(TalZuImportServiceTest, TellsHowManyFilesAreMissingWhenTheirLibraryCloses) {
+  auto state = TalZuAccountService::appStateModel();
+  auto library = TalLibraryService::makeCatalogModel(catalogId);
+  const std::string card = device.disk().root() + "/card";
+  ASSERT_TRUE(LkFileUtils::mkdir(card).isData());
+  for (int i = 0; i < 5; i++)
+    ASSERT_TRUE(LkFileUtils::replaceFile(card + "/" + std::to_string(i) + ".png",
+                                         pictures::pngOf(pictures::flag({41 + i, 40})))
+                    .isData());
+  TalZuImportService::importWorker()
+      .requestP(ImportMessages::importFolder(catalogId, ada.id, card, {}))
+      ->runUntilDone();
+  ASSERT_TRUE(world.runUntil([&] { return countPhotos() > 0; }));
+  library->close();
+  const std::string told = errors();
+  EXPECT_THAT(told, testing::HasSubstr(std::to_string(5 - countPhotos()) + " files were not"));
   state->close();
 }
 

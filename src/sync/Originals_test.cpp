@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "catalog/ZuCatCache.h"
+#include "catalog/ZuCatDeletion.h"
 #include "core/LkTableUtils.h"
 #include "images/ImagesModules.h"
 #include "images/PicturesFixture.h"
@@ -65,6 +66,18 @@ struct OriginalsTest : SyncFixture {
   std::string pathNow() {
     const Table document = phone.document("asset", photo);
     return std::string(AssetFields::originalFilePath.in(document).value_or("none"));
+  }
+  /// Makes the photo name a file outside of the app's folders, as after the user has copied these
+  /// from another place. Returns its path.
+  std::string namesOtherPlace() {
+    const std::string path = phone.process->disk().root() + "/" + photo + ".PNG";
+    phone.in([&] {
+      EXPECT_TRUE(LkFileUtils::copy(pathNow(), path).isData());
+      Table overlay;
+      AssetFields::originalFilePath.set(overlay, path);
+      phone.writeP(Document::kAsset, photo, overlay);
+    });
+    return path;
   }
   std::string statusNow() {
     const Table document = phone.document("asset", photo);
@@ -237,6 +250,33 @@ TEST_F(OriginalsTest, LieInOnePlaceAgainWheneverTheAppEnds) {
     paths.push_back(pathNow());
   }
   EXPECT_THAT(originalsOnPhone(), testing::UnorderedElementsAreArray(paths));
+}
+
+TEST_F(OriginalsTest, StayWhenTheUserHasCopiedTheAppsFolderFromAnotherPlace) {
+  phone.process->reachability().set("unreachable");
+  import();
+  const std::string before = namesOtherPlace();
+  phone.in([&] { ZuCatCache::setPurgeEnabled(*phone.catalog, true); });
+  settle(1000);
+  phone.in([&] { EXPECT_TRUE(LkFileUtils::remove(before).isData()); });
+  phone.process->reachability().set("wifi");
+  settle(1000);
+  EXPECT_EQ(masterOnService(), sha256);
+}
+
+TEST_F(OriginalsTest, StayInTheOtherPlaceWhenTheirPhotoIsPurgedOrDeletedInACopyOfTheAppsFolder) {
+  import();
+  const std::string before = namesOtherPlace();
+  settle();
+  purge();
+  settle();
+  EXPECT_EQ(pathNow(), "none");
+  EXPECT_TRUE(phone.process->disk().attributes(before));
+
+  import(phone, bytes + "2");
+  const std::string another = namesOtherPlace();
+  phone.dataOf([&] { return ZuCatDeletion::deletePhotoP(*phone.catalog, photo); });
+  EXPECT_TRUE(phone.process->disk().attributes(another));
 }
 
 TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {

@@ -185,9 +185,12 @@ struct History : SyncFixture {
           return HxZuRenditionServer::of(catalog).prepareForCopyP(photo)->mapDataP(
               [kept = d.catalog, photo] { return ZuCatCopying::copyPhotoP(*kept, photo); });
         });
-      case 10:
+      case 10: {
+        const std::string shared = pick(d.column("SELECT DISTINCT albumId FROM space_album"));
+        const std::string into = pick(3) > 0 ? shared : "";
         return onPhoto("comment", value,
-                       [&] { return ZuCatComments::addCommentP(catalog, "", photo, value); });
+                       [&] { return ZuCatComments::addCommentP(catalog, into, photo, value); });
+      }
       case 11: {
         const std::string comment =
             pick(d.column("SELECT docId FROM comment WHERE assetId IS NOT NULL"));

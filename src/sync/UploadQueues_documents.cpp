@@ -144,12 +144,21 @@ class UploadPass final : public Object {
   /// been deleted. The upload steps of albums and shares send lost ones as new ones themselves.
   Promise<void> handleMissingP(Ref<Upload> upload) {
     if (upload->type == Document::kAsset) co_return co_await sendAgainP(context_, upload->before);
-    if (co_await isOwnerDeletedP(*upload)) co_await deleteHereP(context_, upload->type, upload->id);
+    const std::string deleted = co_await deletedOwnerP(*upload);
+    if (deleted == Document::kSpace) {
+      // Somebody has stopped sharing the album. The photo keeps the comment, as one of the library.
+      Table overlay;
+      CommentFields::localSpace.remove(overlay);
+      co_await context_.download.docStore->applyOverlayToDocumentP(
+          {{"docType", upload->type}, {"docId", upload->id}, {"overlay", overlay}});
+    } else if (!deleted.empty()) {
+      co_await deleteHereP(context_, upload->type, upload->id);
+    }
   }
-  /// Returns whether the photo, album or share that a comment or share belongs to has been
-  /// deleted, as far as this device knows. If the service has lost that photo or album, makes the
-  /// next cycles upload it again.
-  Promise<bool> isOwnerDeletedP(const Upload& upload) const {
+  /// Returns the type of the photo, album or share that a comment or share belongs to, if it has
+  /// been deleted, as far as this device knows; otherwise an empty text. If the service has lost
+  /// that photo or album, makes the next cycles upload it again.
+  Promise<std::string> deletedOwnerP(const Upload& upload) const {
     std::vector<std::pair<Text, Value>> owners;
     if (upload.type == Document::kComment) {
       owners = {{Document::kAsset, CommentFields::localAsset.in(upload.before)},
@@ -163,11 +172,11 @@ class UploadPass final : public Object {
       // `settled`, because a malformed id gives an error, which would hold up all other uploads.
       const Outcome owner = co_await settled(documentP(context_, type, id.text()));
       if (!owner.isData()) continue;
-      if (Document::isDeleted(owner[0].table())) co_return true;
+      if (Document::isDeleted(owner[0].table())) co_return std::string(type);
       if (type != Document::kSpace)
         co_await checkOwnerP(context_, std::string(type), std::string(id.text()));
     }
-    co_return false;
+    co_return "";
   }
 
   static Table withoutMarks(const Table& document) {

@@ -11,6 +11,10 @@ std::optional<std::string> AppFolders::relativePathIn(const char* folder, const 
   return path.starts_with(root) ? std::optional(path.substr(root.size())) : std::nullopt;
 }
 
+bool AppFolders::isOwn(const std::string& path) {
+  return relativePathIn("spindaraDocuments", path) || relativePathIn("spindaraCaches", path);
+}
+
 namespace {
 
 Promise<bool> isNamedP(HxIndexStore& index, std::string path) {

@@ -15,6 +15,11 @@ namespace talvo::AppFolders {
 /// the path isn't in that folder. `folder` is a key of LkPathUtils::getStandardFilePath.
 std::optional<std::string> relativePathIn(const char* folder, const std::string& path);
 
+/// Whether the file is in one of these folders. If the user has copied them from another place,
+/// photos still name the files there. Such a file may only be read: it belongs to whoever uses the
+/// other place, and may disappear at any time.
+bool isOwn(const std::string& path);
+
 /// Returns a path for a new original, similar to the given one. No file has this path, and no photo
 /// names it: a photo whose file is lost may still name its path, and would take another photo's
 /// file for its own. `index` is the catalog's index.

@@ -125,7 +125,7 @@ TEST_F(HxZuDownloadTaskTest, DeletesWithFilesAndMemberships) {
             "\"}]}");
   download();
   sim::Disk& disk = phone->disk();
-  const std::string folder = disk.root() + "/home/";
+  const std::string folder = disk.folders().paths.at("spindaraDocuments") + "/";
   for (const char* file : {"original", "latest", "proxy"}) disk.openToAppend(folder + file);
   edit("asset", 10,
        "{_localOnly = {originalFilePath = \"" + folder +

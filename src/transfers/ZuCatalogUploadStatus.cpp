@@ -5,6 +5,7 @@
 #include "core/LkLogging.h"
 #include "platform/HxPlatformInfo.h"
 #include "platform/LkDeviceUtils.h"
+#include "transfers/AppFolders.h"
 #include "transfers/HxZuSyncConstants.h"
 #include "util/LkFileUtils.h"
 
@@ -21,11 +22,11 @@ bool isUploadable(std::string_view type) {
 }
 
 /// Returns whether an asset was imported on this device, but its original never got to the device's
-/// folders.
+/// folders. The service has the original of a copy that was made without it.
 bool lostItsOriginal(const Table& asset) {
   if (auto effort = recoveryEffort.in(asset)) return *effort == "original";
   return importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName && !localUrl.in(asset) &&
-         !originalFilePath.in(asset);
+         !originalFilePath.in(asset) && !copyMasterFrom.in(asset);
 }
 
 /// Returns the status of an asset whose fields the service has already.
@@ -119,14 +120,16 @@ std::string ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string path) {
 }
 
 void ZuCatalogUploadStatus::discardFiles(const Table& asset) {
+  auto ownFileIn = [&](const auto& field) -> std::optional<std::string> {
+    const std::string path = checkAndCorrectLocalPath(std::string(field.in(asset).value_or("")));
+    return AppFolders::isOwn(path) ? std::optional(path) : std::nullopt;
+  };
   for (const auto& field : {AssetFields::originalFilePath, AssetFields::latestOriginalFilePath})
-    if (auto path = field.in(asset); path && path != "missing")
-      if (Outcome moved = LkFileUtils::moveToTrash(checkAndCorrectLocalPath(std::string(*path)));
-          !moved.isData())
+    if (auto path = ownFileIn(field))
+      if (Outcome moved = LkFileUtils::moveToTrash(*path); !moved.isData())
         LkLogging::log("ZuCatalogUploadStatus")
             .warn("the file of a deleted photo stays: %s", moved.message());
-  if (auto path = AssetFields::proxyFilePath.in(asset))
-    (void)LkFileUtils::remove(checkAndCorrectLocalPath(std::string(*path)));
+  if (auto path = ownFileIn(AssetFields::proxyFilePath)) (void)LkFileUtils::remove(*path);
 }
 
 }  // namespace talvo

@@ -72,6 +72,10 @@ TEST_F(ZuCatalogUploadStatusTest, TellsTheNextStep) {
        "\"" +
            device + "\"}",
        "notUploaded_metadataOnly"},
+      {"_docType = \"asset\", _localOnly = {copyMasterFrom = \"/a\"}, importSource = "
+       "{importedOnDevice = \"" +
+           device + "\"}",
+       "notUploaded_metadataOnly"},
   };
   for (const auto& [document, status] : cases)
     EXPECT_EQ(calculateUploadStatus(tableOf("{" + document + "}")), status) << document;
