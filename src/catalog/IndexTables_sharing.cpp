@@ -120,6 +120,7 @@ IndexTables::Definition IndexTables::ofSharing() {
       .indexes = {
           "CREATE INDEX albums_name ON albums( nameLC )",
           "CREATE INDEX album_asset_index ON album_asset( albumId, assetId )",
+          "CREATE INDEX album_asset_asset ON album_asset( assetId )",
           "CREATE INDEX album_asset_activity_date_userId ON album_asset( updateTimeStamp DESC, "
           "userId )",
           "CREATE INDEX space_album_index ON space_album( spaceId, albumId )",

@@ -245,6 +245,9 @@ IndexTables::Definition IndexTables::ofTransfers() {
           "changeCounter )",
           "CREATE INDEX zuUploadStatus_deletions ON zuUploadStatus( captureDate DESC, validRev ) "
           "WHERE zuUploadStatus == 'deleted'",
+          // For the number of conflicts, which the status bar reads after each upload.
+          "CREATE INDEX zuUploadStatus_conflicts ON zuUploadStatus( zuUploadStatus ) "
+          "WHERE zuUploadStatus == '_conflict'",
           "CREATE INDEX zuUploadStatusForView_trackContents ON zuUploadStatusForView( "
           "uploadStatusWithDeviceId, captureDate DESC, docId )",
           "CREATE INDEX importSource_sha256 ON importSource( sha256 )",

@@ -86,6 +86,14 @@ Promise<Value> ZuCatImport::hasAutoImportedPhotoAtUrlP(Catalog& catalog, std::st
   return findAutoImportedByUrlP(catalog, std::string(url));
 }
 
+constexpr const char* kAutoImportedUrls = R"(
+    SELECT localUrl FROM autoImportLog WHERE localUrl IS NOT NULL
+    UNION ALL SELECT localUrl FROM importSource WHERE localUrl IS NOT NULL)";
+
+Promise<Rows> ZuCatImport::autoImportedUrlsP(Catalog& catalog) {
+  return catalog.indexStore().queryP(kAutoImportedUrls);
+}
+
 Running<void> ZuCatImport::recordAutoImportUrl(Catalog& catalog, std::string_view url) {
   checkText(url, "recordAutoImportUrl", "localUrl");
   return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("localUrl", url));

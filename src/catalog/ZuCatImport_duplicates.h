@@ -22,6 +22,8 @@ Promise<Value, Value> hasAutoImportedPhotoWithSha256P(Catalog& catalog, std::str
 /// Like `hasPhotoByLocalUrlP`, but also finds URLs that automatic import has handled before, even
 /// if the photo has been deleted since. For these, resolves with true instead of an id.
 Promise<Value> hasAutoImportedPhotoAtUrlP(Catalog& catalog, std::string_view localUrl);
+/// Resolves with the URLs for which `hasAutoImportedPhotoAtUrlP` doesn't resolve with false.
+Promise<Rows> autoImportedUrlsP(Catalog& catalog);
 /// Records that automatic import has handled the file at this URL.
 Running<void> recordAutoImportUrl(Catalog& catalog, std::string_view localUrl);
 /// Records that automatic import has handled this original.

@@ -1,5 +1,7 @@
 // The requests that add items to the queue: files, assets of the photo library, and camera shots.
 
+#include <unordered_set>
+
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatAlbums.h"
 #include "core/LkLogging.h"
@@ -131,11 +133,14 @@ Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
   // The next automatic import tries the missing assets again.
   if (failure) log().error("error in autoImport: %s", *failure);
   handler->run()->updateTotalQueued(assets.length());
+  // All at once: this happens whenever the user comes back to the app, and there may be 100,000.
+  const Rows known = co_await ZuCatImport::autoImportedUrlsP(handler->catalog());
+  if (handler->hasBeenOrWillBeClosed()) co_return;
+  std::unordered_set<std::string_view> urls;
+  for (auto [url] : known.as<std::string_view>()) urls.insert(url);
   for (const Value& asset : assets.items()) {
     const std::string url = asset.table()["url"].toText();
-    const Value known = co_await ZuCatImport::hasAutoImportedPhotoAtUrlP(handler->catalog(), url);
-    if (handler->hasBeenOrWillBeClosed()) co_return;
-    if (known == false) {
+    if (!urls.contains(url)) {
       enqueue(handler, {.assetUrl = url, .isAutoImported = true});
     } else {
       handler->run()->count("duplicate");

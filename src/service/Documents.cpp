@@ -216,10 +216,11 @@ void Documents::remove(Document document, std::string_view user) {
   for (Document& comment :
        storage_.database().encodeResults(kComments, allOf, document.catalog, document.id))
     remove(std::move(comment), user);
-  storage_.database().exec(
-      "DELETE FROM documents WHERE catalog = ?1 AND ( container = ?2 OR item = ?2 ) AND type != "
-      "'comment'",
-      document.catalog, document.id);
+  // With an OR, SQLite would read all documents of the catalog.
+  for (const char* condition : {"container = ?", "item = ?"})
+    storage_.database().exec("DELETE FROM documents WHERE type != 'comment' AND catalog = ? AND " +
+                                 std::string(condition),
+                             document.catalog, document.id);
   document.deletedBy = user;
   document.container = document.item = "";
   document.value = {};

@@ -10,6 +10,7 @@ namespace talvo {
 namespace {
 
 constexpr double kLongest = 30;
+constexpr double kLongestAfterRefusal = 600;
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
@@ -19,11 +20,13 @@ double nextPause(double pause, double longest) {
   return std::min(longest, std::floor(2 * 1.5 * pause + 0.5) / 2);
 }
 
-void Postponed::add(const std::string& id, int64_t changeCounter, std::string failure) {
+void Postponed::add(const std::string& id, int64_t changeCounter, std::string failure,
+                    bool isRefused) {
   auto [found, isNew] = entries_.try_emplace(id);
   Entry& entry = found->second;
   const double waited = isNew ? kNoPause : std::max(entry.pause, now() - entry.failedAt);
-  entry = {changeCounter, nextPause(waited, kLongest), now(), std::move(failure)};
+  const double longest = isRefused ? kLongestAfterRefusal : kLongest;
+  entry = {changeCounter, nextPause(waited, longest), now(), std::move(failure)};
 }
 
 void Postponed::remove(std::string_view id) {

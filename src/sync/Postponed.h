@@ -1,8 +1,9 @@
 #pragma once
 
 // The documents of a catalog that couldn't be uploaded, and when to retry each of them: first after
-// 3 seconds, then each time after a pause half as long again, up to 30 seconds. Other documents are
-// uploaded meanwhile.
+// 3 seconds, then each time after a pause half as long again, up to 30 seconds. If the service has
+// refused the document, up to ten minutes: it may refuse thousands, for example when the user's
+// storage is full. Other documents are uploaded meanwhile.
 //
 //   postponed.add(albumId, changeCounter, "Input Validation Error");
 //   index->queryP("... WHERE docId NOT IN ( SELECT docId FROM TEMP_ids )", {}, postponed.ids());
@@ -23,7 +24,8 @@ class Postponed {
  public:
   /// Records that an upload of the document failed. `changeCounter` identifies the edit that was
   /// sent.
-  void add(const std::string& id, int64_t changeCounter, std::string failure);
+  void add(const std::string& id, int64_t changeCounter, std::string failure,
+           bool isRefused = false);
   void remove(std::string_view id);
   /// Returns whether the document is postponed because of exactly this edit.
   bool has(std::string_view id, int64_t changeCounter) const;

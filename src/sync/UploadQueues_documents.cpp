@@ -204,8 +204,8 @@ class UploadPass final : public Object {
       co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
       after = co_await documentP(context_, upload->type, upload->id);
     }
-    postpone(context_, {{upload->id, Document::changeCounter.in(after).value_or(0)}},
-             kUploadsFailed);
+    context_.state->postponed.add(upload->id, Document::changeCounter.in(after).value_or(0),
+                                  kUploadsFailed, upload->isRefused);
   }
 
   const Context context_;

@@ -338,6 +338,19 @@ TEST_F(ZuCentralSyncAgentTest, KeepsACommentOnAnAlbumThatIsNoLongerShared) {
   EXPECT_EQ(phone.column("SELECT docId FROM comment WHERE spaceId == 0"), std::vector{comment});
 }
 
+TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsWhatTheServiceKeepsRefusing) {
+  constexpr size_t kPhotos = 20;
+  cloud.faults().add(refusal("PUT", "*/assets/*", 400, "1005", 1'000'000));
+  for (size_t i = 0; i < kPhotos; i++) phone.import("2012-05-02T08:07:06");
+  settle(3600);
+  requests.clear();
+  settle(3600);
+  EXPECT_LT(requestsWith("PUT").size(), 10 * kPhotos);
+  cloud.faults() = {};
+  settle(700);
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
 TEST_F(ZuCentralSyncAgentTest, TriesAgainWhileMuchElseWaits) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();

@@ -441,6 +441,9 @@ Behavior<Value> ZuDocStoreImp::localStateB(const std::string& name) {
 }
 
 void ZuDocStoreImp::setLocalState(const std::string& name, const Value& value) {
+  // The sync stores its position after each cycle, also while nothing happens. This mustn't keep
+  // the disk awake.
+  if (!value.isAbsent() && localState(name) == value) return;
   auto coded = HxSQLiteUtils::valueToSqliteValueAndType(value);
   database_->withTransactionDo([&] {
     database_->exec("INSERT OR REPLACE INTO localState( name, dataType, value ) VALUES( ?, ?, ? )",

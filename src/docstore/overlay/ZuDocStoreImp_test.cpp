@@ -343,6 +343,14 @@ TEST_F(ZuDocStoreImpTest, KeepsValuesOfTheDevice) {
               ElementsAre("nil", "false", "true", "false", "0.5", "{}", "{b = {1,2,},}", "nil"));
 }
 
+TEST_F(ZuDocStoreImpTest, WritesNothingIfAValueOfTheDeviceStays) {
+  store = make<ZuDocStoreImp>(kCatalog);
+  store->setLocalState("a", "x");
+  device.disk().faults.isReadOnly = true;
+  EXPECT_EQ(errorOf([&] { store->setLocalState("a", "x"); }), "no error");
+  EXPECT_NE(errorOf([&] { store->setLocalState("a", "y"); }), "no error");
+}
+
 // Whichever disk operation fails: either the edit is stored and watchers are notified, or nothing
 // has changed and the next write takes its number.
 TEST_F(ZuDocStoreImpTest, ShowsOnlyWhatIsKept) {
