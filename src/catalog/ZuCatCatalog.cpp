@@ -135,7 +135,7 @@ AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
                            ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
                            wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
                            wompa.requestB(WompaMessages::accessErrorB(id), {false}),
-                           catalog.hasBeenDeletedB()->relayB(),
+                           catalog.hasBeenDeletedB(),
                            catalog.accessErrorB()->relayB()};
     shared = LkReactive::callB(&mergeResults, inputs);
     for (const Value& input : inputs) shared->addCloseTarget(input.as<Closeable>());
@@ -149,7 +149,7 @@ Running<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(Catalog& catalog) {
         .warn("Received duplicate call to deleteLocalCatalogAndAssetsP from %s", ":traceback:");
     return Promise<void>(LkPromises::canceledPromiseP());
   }
-  catalog.hasBeenDeletedB().set(true);
+  catalog.setHasBeenDeleted();
   return deleteP(catalog);
 }
 

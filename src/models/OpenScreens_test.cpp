@@ -180,6 +180,13 @@ TEST_F(OpenScreensTest, TellWhyALibraryIsNoLongerKeptInStep) {
   sheet.shows("no longer shared with you");
 }
 
+TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {
+  tablet.library.shows("catalogName = Ann's Library");
+  tablet.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
+      .send("leaveCatalog");
+  tablet.library.shows("cantAccessReason = doesNotExist");
+}
+
 TEST_F(OpenScreensTest, FollowAPhotoAndTheClock) {
   const int late = cloud.faults().add({.path = "*/master", .answer = HttpResponse{.status = 503}});
   const std::string photo = phone.import(160);
