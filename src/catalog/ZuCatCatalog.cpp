@@ -130,11 +130,16 @@ AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
   if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
     const std::string& id = catalog.getCatalogId();
     HxWorkerThread& wompa = catalog.wompa();
+    const AnyBehavior syncError = wompa.requestB(WompaMessages::accessErrorB(id), {false});
+    // Once the sync has access again, so have this thread's own requests.
+    syncError->onDataE([own = catalog.accessErrorB()](const Value& error) {
+      if (error == false) own.set(false);
+    });
     const Values inputs = {catalog.zuHostIsReachableB()->relayB(),
                            ZuCatSyncStatus::syncEnabledB(catalog),
                            ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
                            wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
-                           wompa.requestB(WompaMessages::accessErrorB(id), {false}),
+                           syncError,
                            catalog.hasBeenDeletedB(),
                            catalog.accessErrorB()->relayB()};
     shared = LkReactive::callB(&mergeResults, inputs);

@@ -180,6 +180,20 @@ TEST_F(OpenScreensTest, TellWhyALibraryIsNoLongerKeptInStep) {
   sheet.shows("no longer shared with you");
 }
 
+TEST_F(OpenScreensTest, OpenTheLibraryAgainToAGuestWhoIsInvitedBack) {
+  const std::string photo = phone.import(160);
+  tablet.library.open("allPhotos").shows(photo);
+  ask(ann, "POST", catalogId, R"({"users":["-mailto:ben@example.com"]})");
+  tablet.library.shows("cantAccessReason = noAccess");
+  const Screen picture = tablet.library.open("previewImage", {photo});
+  settle();  // meanwhile the service refuses the picture
+  picture.close();
+  letIn(ben, "ben@example.com");
+  settle();
+  EXPECT_THAT(tablet.library.text(),
+              testing::Not(testing::HasSubstr("cantAccessReason = noAccess")));
+}
+
 TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {
   tablet.library.shows("catalogName = Ann's Library");
   tablet.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
