@@ -268,6 +268,8 @@ TEST_F(OpenScreensTest, ShowNothingOfTheUserBefore) {
   settle();
   phone.device.in([] { TalErrors::postMessage("Ann's photo can't be shared"); });
   phone.library.close();
+  phone.device.in([] { ZuAccountService::setCurrentUser({}); });
+  compareAfter("signing out");
   phone.device.handTo(eve);
   compareAfter("another user");
   for (size_t i = 0; i < kinds.size(); i++)
