@@ -201,6 +201,13 @@ TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {
   tablet.library.shows("cantAccessReason = doesNotExist");
 }
 
+TEST_F(OpenScreensTest, LetAGuestDeleteOnlyOwnPhotosAlsoWhenOpenedEarly) {
+  const std::string photo = phone.import(160);
+  auto loupe = tablet.library.open("loupe", {photo});  // which isn't on the tablet yet
+  loupe.shows("byline = By: Ann Example");
+  loupe.shows("canDelete = false");
+}
+
 TEST_F(OpenScreensTest, FollowAPhotoAndTheClock) {
   const int late = cloud.faults().add({.path = "*/master", .answer = HttpResponse{.status = 503}});
   const std::string photo = phone.import(160);
