@@ -47,7 +47,7 @@ class ModelSource {
   ModelSource(const Running<T...>& work) : promise(work), isWork(true) {}
 
   Ref<HxModel> model;
-  AnyPromise promise;   // if there is no model
+  AnyPromise promise;   // the value, if there is no model
   bool isWork = false;  // the promise has to be carried out, even if the model closes
 };
 

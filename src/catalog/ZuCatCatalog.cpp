@@ -130,12 +130,17 @@ AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
   if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
     const std::string& id = catalog.getCatalogId();
     HxWorkerThread& wompa = catalog.wompa();
+    const AnyBehavior syncError = wompa.requestB(WompaMessages::accessErrorB(id), {false});
+    // Once the sync has access again, so have this thread's own requests.
+    syncError->onDataE([own = catalog.accessErrorB()](const Value& error) {
+      if (error == false) own.set(false);
+    });
     const Values inputs = {catalog.zuHostIsReachableB()->relayB(),
                            ZuCatSyncStatus::syncEnabledB(catalog),
                            ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
                            wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
-                           wompa.requestB(WompaMessages::accessErrorB(id), {false}),
-                           catalog.hasBeenDeletedB()->relayB(),
+                           syncError,
+                           catalog.hasBeenDeletedB(),
                            catalog.accessErrorB()->relayB()};
     shared = LkReactive::callB(&mergeResults, inputs);
     for (const Value& input : inputs) shared->addCloseTarget(input.as<Closeable>());
@@ -149,7 +154,7 @@ Running<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(Catalog& catalog) {
         .warn("Received duplicate call to deleteLocalCatalogAndAssetsP from %s", ":traceback:");
     return Promise<void>(LkPromises::canceledPromiseP());
   }
-  catalog.hasBeenDeletedB().set(true);
+  catalog.setHasBeenDeleted();
   return deleteP(catalog);
 }
 

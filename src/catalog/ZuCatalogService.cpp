@@ -120,6 +120,12 @@ Behavior<Value> ZuCatalogServiceImp::nameB() {
   return name_->relayB();
 }
 
+void ZuCatalogServiceImp::setHasBeenDeleted() {
+  hasBeenDeleted_.set(true);
+  if (const auto open = Catalogs::current().shared.find(catalogId_))
+    open->hasBeenDeleted_.set(true);
+}
+
 void ZuCatalogServiceImp::logReachability(const Value& status) {
   if (reachabilityLog_.size() == kReachabilityLogged) reachabilityLog_.pop_front();
   reachabilityLog_.push_back(Table{{"status", status.isTrue() ? status : "nil"},

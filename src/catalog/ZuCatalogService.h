@@ -49,7 +49,9 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   // State that modules share with each other.
 
   /// True as soon as the deletion of the catalog's data on this device has begun.
-  const Variable<bool>& hasBeenDeletedB() const noexcept { return hasBeenDeleted_; }
+  Behavior<bool> hasBeenDeletedB() const { return hasBeenDeleted_->relayB(); }
+  /// Sets `hasBeenDeletedB`, also for the object that this thread's handles share.
+  void setHasBeenDeleted();
   /// The error code of the last response with status 403; false after a request that succeeded.
   const Variable<Value>& accessErrorB() const noexcept { return accessError_; }
   /// The address of a newer version of the app, if the service demands one; else absent.

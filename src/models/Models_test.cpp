@@ -10,6 +10,8 @@
 namespace talvo {
 namespace {
 
+using testing::HasSubstr;
+
 /// A user who opens every model and sends every event, and only knows what `help` says. So new
 /// models and events are tested, too, as soon as there are examples for their parameters.
 struct ModelsTest : ModelsFixture {
@@ -72,7 +74,7 @@ struct ModelsTest : ModelsFixture {
             const std::vector<std::string>& path) {
     const AnyBehavior value = model->valueB();
     world.runFor(0.1);
-    if (value->isErrorNow()) EXPECT_THAT(value->errorNow(), Not(testing::HasSubstr(usage)));
+    if (value->isErrorNow()) EXPECT_THAT(value->errorNow(), Not(HasSubstr(usage)));
     if (const auto members = model->membersP(); outcomeOf(members).starts_with("data")) {
       const Table known = members->outcome()[0].table();
       for (auto [name, described] : known["events"].table()) {
@@ -170,6 +172,30 @@ TEST_F(ModelsTest, LeaveNothingBehind) {
 TEST_F(ModelsTest, TellOfWhateverAFullDiskRefuses) {
   room = 0;
   lookAtAll();
+}
+
+TEST_F(ModelsTest, FinishChangesToAlbumsThoughTheLibraryCloses) {
+  makeExamples();
+  auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+  const Value album = examples["albumId"], photo = examples["assetId"];
+  const std::pair<const char*, Values> changes[] = {
+      {"createAlbum", {"Sweden"}},
+      {"renameAlbum", {album, "Norge"}},
+      {"albumDetailViewAddToAlbum", {album, examples["assetIds"]}}};
+  for (const auto& [change, values] : changes) {
+    auto library = models->openModel("TalLibraryService.makeCatalogModel", {catalogId});
+    library->openModel("albumsViewModel")->openModel(change, values);
+    library->close();
+    world.runFor(1);
+  }
+  auto library = models->openModel("TalLibraryService.makeCatalogModel", {catalogId});
+  const AnyBehavior albums = library->openModel("albumList")->valueB(),
+                    photos = library->openModel("album", {album})->valueB();
+  world.runFor(1);
+  EXPECT_THAT(onOneLine(albums->valueNow()), AllOf(HasSubstr("Sweden"), HasSubstr("Norge")));
+  EXPECT_THAT(onOneLine(photos->valueNow()), HasSubstr(photo.toText()));
+  models->close();
+  examples.clear();
 }
 
 TEST_F(ModelsTest, OfAClosedLibrarySayWhatToDo) {

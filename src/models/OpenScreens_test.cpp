@@ -180,6 +180,34 @@ TEST_F(OpenScreensTest, TellWhyALibraryIsNoLongerKeptInStep) {
   sheet.shows("no longer shared with you");
 }
 
+TEST_F(OpenScreensTest, OpenTheLibraryAgainToAGuestWhoIsInvitedBack) {
+  const std::string photo = phone.import(160);
+  tablet.library.open("allPhotos").shows(photo);
+  ask(ann, "POST", catalogId, R"({"users":["-mailto:ben@example.com"]})");
+  tablet.library.shows("cantAccessReason = noAccess");
+  const Screen picture = tablet.library.open("previewImage", {photo});
+  settle();  // meanwhile the service refuses the picture
+  picture.close();
+  letIn(ben, "ben@example.com");
+  settle();
+  EXPECT_THAT(tablet.library.text(),
+              testing::Not(testing::HasSubstr("cantAccessReason = noAccess")));
+}
+
+TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {
+  tablet.library.shows("catalogName = Ann's Library");
+  tablet.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
+      .send("leaveCatalog");
+  tablet.library.shows("cantAccessReason = doesNotExist");
+}
+
+TEST_F(OpenScreensTest, LetAGuestDeleteOnlyOwnPhotosAlsoWhenOpenedEarly) {
+  const std::string photo = phone.import(160);
+  auto loupe = tablet.library.open("loupe", {photo});  // which isn't on the tablet yet
+  loupe.shows("byline = By: Ann Example");
+  loupe.shows("canDelete = false");
+}
+
 TEST_F(OpenScreensTest, FollowAPhotoAndTheClock) {
   const int late = cloud.faults().add({.path = "*/master", .answer = HttpResponse{.status = 503}});
   const std::string photo = phone.import(160);
@@ -247,6 +275,8 @@ TEST_F(OpenScreensTest, ShowNothingOfTheUserBefore) {
   settle();
   phone.device.in([] { TalErrors::postMessage("Ann's photo can't be shared"); });
   phone.library.close();
+  phone.device.in([] { ZuAccountService::setCurrentUser({}); });
+  compareAfter("signing out");
   phone.device.handTo(eve);
   compareAfter("another user");
   for (size_t i = 0; i < kinds.size(); i++)

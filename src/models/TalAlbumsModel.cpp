@@ -32,25 +32,32 @@ using HxZString::fromZString;
 
 // Creating and renaming albums.
 
-/// Runs an operation that names an album. The value is absent until it has ended. Then it has
-/// `AlbumId`, or `Error`: "InvalidName", "NameExists" or a message for the user.
+/// Returns the model of a change that is carried out to its end, even if the screen and the library
+/// close. The value is absent until then.
+ModelSource changeModel(const Running<>& change) {
+  ModelSource source(change);
+  source.model = make<HxModel>(LkReactivePromiseBridge::promiseToBehavior(change));
+  return source;
+}
+
+/// Runs an operation that names an album. At its end, the model's value has `AlbumId`, or `Error`:
+/// "InvalidName", "NameExists" or a message for the user.
 template <class F>
-AnyBehavior nameOperationB(const std::string& name, const PendingError& otherwise, F change) {
+ModelSource nameOperation(const std::string& name, const PendingError& otherwise, F change) {
   const std::string trimmed = LkStringUtils::trim(name);
   if (trimmed.empty()) return LkReactive::constantB({Table{{"Error", "InvalidName"}}});
-  const Promise<Table> named(change(trimmed)->mapP([otherwise](const Outcome& outcome) {
+  return changeModel(change(trimmed)->mapP([otherwise](const Outcome& outcome) {
     if (outcome.isData()) return Outcome::data(Table{{"AlbumId", outcome[0]}});
     const bool isTaken = outcome.message() == "NameExists";
     return Outcome::data(
         Table{{"Error", isTaken ? "NameExists" : OpenItem::errorFor(outcome, otherwise).message}});
   }));
-  return LkReactivePromiseBridge::promiseToBehavior(named->runUntilDoneP());
 }
 
 void addRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "renames an album",
                [catalog](std::string albumId, std::string name) {
-                 return nameOperationB(name, AlbumErrors::renameError(), [&](const auto& trimmed) {
+                 return nameOperation(name, AlbumErrors::renameError(), [&](const auto& trimmed) {
                    return OpenItem::album(catalog, albumId).changeP([&] {
                      return ZuCatAlbums::renameAlbumP(*catalog, albumId, trimmed);
                    });
@@ -73,16 +80,14 @@ void addPhotoOperations(ModelMembers& model, const Ref<Catalog>& catalog, Genera
                 [=](std::string_view albumId, const Table& ids) {
                   return TalAlbumsModel::addToAlbumP(catalog, albumId, ids, generation);
                 });
-  model.onOpen("albumDetailViewAddToAlbum(albumId, assetIds)",
-               "adds photos to an album, and returns \"Success\" or \"Error\"",
-               [catalog](std::string albumId, Table ids) {
-                 return LkReactivePromiseBridge::promiseToBehavior(
-                     addAssetsP(catalog, albumId, ids)
-                         ->mapP([](const Outcome& outcome) {
-                           return Outcome::data(outcome.isData() ? "Success" : "Error");
-                         })
-                         ->runUntilDoneP());
-               });
+  model.onOpen(
+      "albumDetailViewAddToAlbum(albumId, assetIds)",
+      "adds photos to an album, and returns \"Success\" or \"Error\"",
+      [catalog](std::string albumId, Table ids) {
+        return changeModel(addAssetsP(catalog, albumId, ids)->mapP([](const Outcome& outcome) {
+          return Outcome::data(outcome.isData() ? "Success" : "Error");
+        }));
+      });
   model.onOpen("albumSharingViewModel(albumId)",
                "an album's settings: its name, web link and deletion", [=](std::string albumId) {
                  return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId, generation);
@@ -317,7 +322,7 @@ void TalAlbumsModel::addAlbumOperations(ModelMembers& model, const Ref<Catalog>&
   addRenameAndDelete(model, catalog);
   addPhotoOperations(model, catalog, generation);
   model.onOpen("createAlbum(name)", "creates an album", [catalog](std::string name) {
-    return nameOperationB(name, AlbumErrors::createError(), [&](const auto& trimmed) {
+    return nameOperation(name, AlbumErrors::createError(), [&](const auto& trimmed) {
       return ZuCatAlbums::createAlbumP(*catalog, trimmed);
     });
   });

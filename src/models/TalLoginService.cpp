@@ -142,7 +142,15 @@ Running<void> followUserP(View view, std::optional<std::string> provider) {
   state.userWatch = ZuAccountService::currentUserB()->onDataB([=, &state](User user) {
     state.wanted.clear();
     state.process = nullptr;  // or else a page could replace the user by another one
-    user ? finishSignIn(view, *user) : beginSignIn(view, identityUrl, provider);
+    if (user) return finishSignIn(view, *user);
+    beginSignIn(view, identityUrl, provider);
+    // Without a network, the page leads nowhere. It is shown again once the service answers.
+    if (identityUrl.empty())
+      askAgainP([] { return authUrlP(); })
+          ->whenResolvedDo([=, &state] {
+            if (state.process) followUserP(view, provider);
+          })
+          ->attachTo(state.wanted);
   });
 }
 

@@ -57,6 +57,16 @@ TEST_F(TalLoginServiceTest, LetsPeopleTryAgain) {
   EXPECT_TRUE(hears("ivq_workflow_zorva.html")) << view->told;
 }
 
+TEST_F(TalLoginServiceTest, LetsPeopleSignInOnceThereIsANetwork) {
+  device.reachability().set("unreachable");
+  initLogin(view, "zorvaId");
+  ASSERT_TRUE(hears("ivq_workflow_zorva.html")) << view->told;
+  view->told = "";
+  device.reachability().set("wifi");
+  EXPECT_TRUE(hears("ivq_workflow_zorva.html")) << view->told;
+  EXPECT_THAT(view->page, testing::HasSubstr(cloud.url() + "/identity"));
+}
+
 TEST_F(TalLoginServiceTest, LetsNoPageChangeWhoIsSignedIn) {
   cloud.signUp("ada@example.com", "secret");
   const cloud::User thief = cloud.signUp("thief@example.com");

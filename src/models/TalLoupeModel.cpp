@@ -329,7 +329,12 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       {"canDevelop", photo.untilDeletedB(canDevelopB(catalog, assetId),
                                          Table::list({false, photo.deletedMessage()}))},
       {"isReadyToPlayVideo", HxZuVideoAuth::isReadyToPlayB(videoOf(catalog, assetId))},
-      {"canDelete", untilDeletedB(ZuCatDeletion::canDeletePhotosB(*catalog, Table::list({assetId}))
+      // Who has imported the photo isn't known until its document has been downloaded.
+      {"canDelete", untilDeletedB(importerB()
+                                      ->closingMapSwitchB([=](const Value&) {
+                                        return ZuCatDeletion::canDeletePhotosB(
+                                            *catalog, Table::list({assetId}));
+                                      })
                                       ->filterB(&HxUnknown::isKnown, {false}))},
       {"canRemove", untilDeletedB(albumId.has_value())},
       {"isShared", ZuCatSharing::isAssetSharedB(*catalog, assetId)},

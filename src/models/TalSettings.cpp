@@ -225,13 +225,14 @@ Table autoImportCatalogScreen(const Libraries& now) {
 
 Ref<HxModel> TalSettings::mainSettingsModel() {
   const std::string account = fromZString("$$$/Settings/SectionHeader/Account=Account");
-  Table sections = Table::list(
-      {section(account, {Table{{"title", loginTypeB()},
-                               {"valueTitle", emailB()},
-                               {"viewTitle", account},
-                               {"accessibilityLabel",
-                                fromZString("$$$/Settings/AccessibilityLabel/Login=login account")},
-                               {"tableModel", currentUser() ? Value("loginInfo") : Value()}}})});
+  Table sections = Table::list({section(
+      account,
+      {Table{{"title", loginTypeB()},
+             {"valueTitle", emailB()},
+             {"viewTitle", account},
+             {"accessibilityLabel",
+              fromZString("$$$/Settings/AccessibilityLabel/Login=login account")},
+             {"tableModel", eitherB(ZuAccountService::currentUserB(), "loginInfo", {})}}})});
   const bool isForDevelopers = !Universe::current().process().distribution();
   if (isForDevelopers)
     sections.append(section("Development",
