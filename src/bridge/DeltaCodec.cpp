@@ -3,7 +3,6 @@
 #include "core/Error.h"
 #include "core/ListChanges.h"
 #include "core/LkTableUtils.h"
-#include "core/PlainValues.h"
 
 namespace talvo {
 
@@ -44,16 +43,6 @@ void apply(Table& list, const Table& difference) {
 /// Whether the caller has the only reference to the table.
 bool isOwn(const Value& table) { return table.isTable() && table.identity()->references() == 1; }
 
-/// Whether the values can be sent to another thread.
-bool canTravel(Args values) {
-  try {
-    const PlainValues copy(values);
-    return true;
-  } catch (const Error&) {
-    return false;
-  }
-}
-
 }  // namespace
 
 Values DeltaCodec::encode(Args now) {
@@ -72,7 +61,7 @@ Values DeltaCodec::encode(Args now) {
     sent = {Table{{"behind", count_}, {"differences", differences}}, others};
     sent.append(now.from(1));
   }
-  if (canTravel(sent)) remember(now[0]);
+  remember(now[0]);
   return sent;
 }
 

@@ -30,8 +30,8 @@ class DeltaCodec {
   Table listAfter(const Value& field, const Table& difference) const;
   void remember(const Value& value);
 
-  Value last_;        // that the other thread has got, or will get
-  size_t count_ = 0;  // number of such values so far
+  Value last_;
+  size_t count_ = 0;  // number of values so far
 
   // Only used by `decode`: the last value but one, and how the long lists of the last value differ
   // from it. If nobody else holds that older value any more, its lists are updated and used for the

@@ -100,16 +100,6 @@ TEST_F(DeltaCodecTest, LeavesAListAloneThatSomebodyStillHas) {
   }
 }
 
-TEST_F(DeltaCodecTest, ContinuesAfterAValueThatCannotTravel) {
-  DeltaCodec models, screens;
-  screens.decode(models.encode(Value(grid(numbers(kPhotos)))));
-  Table unfit = grid(numbers(kPhotos + 1));
-  unfit.set("count", Function([] {}));
-  EXPECT_THROW(PlainValues(models.encode(Value(unfit))), Error);
-  const Table next = grid(numbers(kPhotos + 2));
-  EXPECT_TRUE(LkTableUtils::deepEquals(screens.decode(models.encode(Value(next)))[0], next));
-}
-
 TEST_F(DeltaCodecTest, NeverPutsAListTogetherOfOthers) {
   DeltaCodec models, screens;
   screens.decode(models.encode(Value(grid(numbers(kPhotos)))));
