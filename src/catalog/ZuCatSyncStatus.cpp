@@ -18,14 +18,13 @@ struct State {
   SharedBehavior<Value> isUploading;
   SharedBehavior<bool> isEnabled;
   SharedBehavior<Value> isServiceAvailable;
-  std::string disabledBy;
+  Traceback disabledBy;
 };
 
 }  // namespace
 
 void ZuCatSyncStatus::setSyncEnabled(Catalog& catalog, bool isEnabled) {
-  catalog.state<State>().disabledBy =
-      isEnabled ? "" : HxDebugTraceback::traceback().toText({"ZuCatSyncStatus"});
+  catalog.state<State>().disabledBy = isEnabled ? Traceback() : HxDebugTraceback::traceback();
   const std::string& id = catalog.getCatalogId();
   catalog.wompa()
       .requestP(isEnabled ? WompaMessages::startSync(id) : WompaMessages::stopSync(id))
@@ -33,7 +32,8 @@ void ZuCatSyncStatus::setSyncEnabled(Catalog& catalog, bool isEnabled) {
 }
 
 std::string ZuCatSyncStatus::syncDisabledBy(Catalog& catalog) {
-  return catalog.state<State>().disabledBy;
+  const Traceback& from = catalog.state<State>().disabledBy;
+  return from ? from.toText({"ZuCatSyncStatus"}) : "";
 }
 
 Behavior<bool> ZuCatSyncStatus::syncEnabledB(Catalog& catalog) {

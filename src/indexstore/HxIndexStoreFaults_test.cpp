@@ -162,6 +162,20 @@ TEST_P(HxIndexStoreFaultsTest, IsStillThereWhenThePowerHasFailed) {
   EXPECT_LT(mapped, 10U);
 }
 
+TEST_P(HxIndexStoreFaultsTest, IsStillThereHoweverSoonTheAppEnds) {
+  constexpr unsigned kPhotos = 1000;
+  sendMany(kPhotos, "{width = 2, height = 3}");
+  indexed();
+  mapped = 0;
+  for (int session = 0; session < 100; session++) {
+    reopen();
+    followGrid();
+    send("p0", "{width = " + std::to_string(session + 1) + "}");
+    for (uint64_t steps = world.random()() % 30; steps > 0; steps--) world.step();
+  }
+  EXPECT_LT(mapped, kPhotos);
+}
+
 TEST_P(HxIndexStoreFaultsTest, LeavesALockedFileAlone) {
   write("a", "{width = 2, height = 3}");
   indexed();

@@ -175,6 +175,17 @@ TEST_F(WholeAppTest, SyncsUntilTheLastModelOfALibraryCloses) {
   laptop.library.open("loupe", {photo}).shows("caption = Fjord");
 }
 
+TEST_F(WholeAppTest, WritesNothingWhileNobodyUsesIt) {
+  phone.import(160);
+  phone.library.open("allPhotos");
+  world.runFor(600);
+  constexpr uint64_t kRoom = 1 << 30;
+  uint64_t& room = phone.device.process->disk().faults.room;
+  room = kRoom;
+  world.runFor(3600);
+  EXPECT_EQ(kRoom - room, 0U);
+}
+
 TEST_F(WholeAppTest, GoesOnFetchingOriginalsWhenALibraryOpensAgain) {
   laptop.device.in([&] {
     auto computer = std::make_shared<HxPlatformInfo>(HxPlatformInfo::current());

@@ -17,6 +17,7 @@
 // upload counts as progress if it changed the document on this device, whatever the service
 // answered.
 
+#include "core/HxDebugTraceback.h"
 #include "sync/Postponed.h"
 #include "transfers/HxZuDownloadTask.h"
 #include "transfers/ZuCentralUploadTask.h"
@@ -31,8 +32,13 @@ struct State final : Object {
   /// normal order. In the other cycles they come after all others, so they could wait for a long
   /// time.
   bool isTurnOfPostponed = false;
-  /// For each document whose latest upload failed, a report about the failure, by document id.
-  std::map<std::string, std::string, std::less<>> reports;
+  /// A report about a failed upload.
+  struct Report {
+    std::string text;
+    Traceback traceback;
+  };
+  /// The reports of the documents whose latest upload failed, by document id.
+  std::map<std::string, Report, std::less<>> reports;
   /// The latest cycle that found nothing to do has seen all documents with a lower change counter
   /// than this.
   int64_t seenUpTo = 0;

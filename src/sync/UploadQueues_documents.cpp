@@ -106,7 +106,7 @@ class UploadPass final : public Object {
                    LkTableArchiving::simpleTableToChunkString(info.tableOrEmpty()));
     // An upload that was canceled, because the app ends, continues at the next start.
     if (result.errorCode() != "hx_err_canceled") log().warn("%s", text);
-    reports[upload.id] = text + "\n\n" + HxDebugTraceback::traceback().toText() + "\n\n";
+    reports[upload.id] = {text, HxDebugTraceback::traceback()};
   }
 
   /// Describes a response for an error report.

@@ -192,7 +192,8 @@ Promise<Value, Value> ZuCentralSyncAgent::syncNowP() {
 
 std::string ZuCentralSyncAgent::DEBUG_statusReport(std::string_view docId) {
   auto found = cycleState_->reports.find(docId);
-  return found == cycleState_->reports.end() ? "(no status report for this photo)" : found->second;
+  if (found == cycleState_->reports.end()) return "(no status report for this photo)";
+  return found->second.text + "\n\n" + found->second.traceback.toText() + "\n\n";
 }
 
 LogSection ZuCentralSyncAgent::sendDiagnosticLogData() const {
