@@ -1,7 +1,6 @@
 #include "import/ImportQueue.h"
 
 #include <cmath>
-#include <ranges>
 
 #include "core/HxIdle.h"
 #include "core/LkLogging.h"
@@ -164,10 +163,12 @@ void ImportQueue::import(Entry entry) {
   keptPathInWork_ = entry.item.keptPath;
   entry.handler->beginOne();
   entry.read();
-  // Meanwhile, the next items are read. (But no video of the photo library: the library makes a
-  // copy of it, which would remain if the import were canceled.)
-  for (auto& [order, next] : waiting_ | std::views::take(ImportReader::atOnce()))
-    if (!LkAssetsLibraryImportService::isVideo(next.item.assetUrl)) next.read();
+  // Meanwhile, the next item is read. (But no video of the photo library: the library makes a copy
+  // of it, which would remain if the import were canceled.)
+  if (!waiting_.empty())
+    if (Entry& next = waiting_.begin()->second;
+        !LkAssetsLibraryImportService::isVideo(next.item.assetUrl))
+      next.read();
   ImportSteps::importItemP(entry.handler->catalog(), entry.item, entry.reading,
                            entry.handler->run())
       ->observeP([=, this](const Outcome& outcome) {

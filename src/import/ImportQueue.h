@@ -2,7 +2,7 @@
 
 // The import worker's queue of items, for all catalogs. ImportMessages.h says in which order items
 // are imported, and which events are posted. Each item goes through the steps of ImportSteps.h
-// while ImportReader.h already reads the next ones.
+// while ImportReader.h already reads the next one.
 
 #include <deque>
 

@@ -3,7 +3,6 @@
 #include "core/ModuleRegistry.h"
 #include "import/HxImport.h"
 #include "platform/HxCurrentThread.h"
-#include "platform/HxPlatformInfo.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "runtime/workers/HxWorkerThread.h"
 
@@ -16,25 +15,15 @@ constexpr Ask<Table(std::string filePath, std::string assetUrl, Value originalDa
                     bool wantsAutoCorrect)>
     kRead{"read"};
 
-struct Readers final : ModuleState {
-  void releaseObjects() override { workers = {}; }
-  /// Returns the workers in turn.
-  HxWorkerThread& next() {
-    const size_t number = turn++ % workers.size();
-    Ref<HxWorkerThread>& worker = workers[number];
-    if (!worker) worker = make<HxWorkerThread>(kWorker, std::to_string(number + 1));
-    return *worker;
-  }
-  std::vector<Ref<HxWorkerThread>> workers{ImportReader::atOnce()};
-  size_t turn = 0;
+struct Reader final : ModuleState {
+  void releaseObjects() override { worker = nullptr; }
+  Ref<HxWorkerThread> worker = make<HxWorkerThread>(kWorker);
 };
 
 }  // namespace
 
-size_t ImportReader::atOnce() { return HxPlatformInfo::current().isDesktop ? 4 : 2; }
-
 Promise<Table> ImportReader::readP(const ImportItem& item) {
-  return Universe::current().state<Readers>().next().requestP(
+  return Universe::current().state<Reader>().worker->requestP(
       kRead(item.filePath, item.assetUrl, Value(item.originalData), item.wantsAutoCorrect));
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// Analyses items (HxImport.h) on threads of its own. So the next photos are read while the previous
+// Analyses items (HxImport.h) on a thread of its own. So the next photo is read while the previous
 // one is being stored.
 
 #include "import/ImportItem.h"
@@ -12,11 +12,7 @@ class ModuleRegistry;
 
 namespace ImportReader {
 
-/// Returns how many items are read at the same time. Reading takes much longer than storing, but
-/// each item needs memory for its original and its pixels, and a phone doesn't have much.
-size_t atOnce();
-
-/// Calls HxImport::analyzeAssetMapper on one of the threads, and resolves with its result.
+/// Calls HxImport::analyzeAssetMapper on the reader's thread, and resolves with its result.
 Promise<Table> readP(const ImportItem& item);
 
 void addTo(ModuleRegistry& registry);
