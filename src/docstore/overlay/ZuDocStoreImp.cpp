@@ -440,16 +440,11 @@ Behavior<Value> ZuDocStoreImp::localStateB(const std::string& name) {
   return Behavior<Value>(state->relayB());
 }
 
-constexpr const char* kHasLocalState =
-    "SELECT 1 FROM localState WHERE name == ? AND dataType IS ? AND value IS ?";
-
 void ZuDocStoreImp::setLocalState(const std::string& name, const Value& value) {
   // The sync stores its position after each cycle, also while nothing happens. This mustn't keep
   // the disk awake.
   if (!value.isAbsent() && localState(name) == value) return;
   auto coded = HxSQLiteUtils::valueToSqliteValueAndType(value);
-  // Each cycle of an idle catalog's sync sets the same values again.
-  if (database_->exec(kHasLocalState, name, coded.dataType, coded.value)) return;
   database_->withTransactionDo([&] {
     database_->exec("INSERT OR REPLACE INTO localState( name, dataType, value ) VALUES( ?, ?, ? )",
                     name, coded.dataType, coded.value);
