@@ -59,7 +59,7 @@ ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std:
                                         Kind kind) {
   auto handler = make<LkImportHandler>(catalogId, userId, kind, stats_.addImportStatEntry());
   handlers_.push_back(handler);
-  (*handler).addCloseAction([this, identity = handler.get()] {
+  handler->addCloseAction([this, identity = handler.get()] {
     const auto ended = std::ranges::find(handlers_, identity, &Handler::get);
     if (ended == handlers_.end()) return;  // the worker ends
     endedHandlers_.push_back(std::move(*ended));

@@ -148,7 +148,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
   auto model = make<HxModel>(combineB(&feedOf, {{&Feed::rows, rows},
                                                 {&Feed::isRefreshing, refreshing->relayB()},
                                                 {&Feed::isOldEnough, isOldEnoughB()}}));
-  (*model).addCloseAction([items] { items->close(); });
+  model->addCloseAction([items] { items->close(); });
   model->onEvent("refresh", "syncs the library now", [catalog] { refresh(catalog); });
   model->onEvent("markAsViewed(itemId)", "marks this and all older items as seen, on all devices",
                  [=](std::string_view itemId) {

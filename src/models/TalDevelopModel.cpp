@@ -169,7 +169,7 @@ Ref<HxModel> TalDevelopModel::make(const Ref<Catalog>& catalog, const std::strin
                                    const std::optional<std::string>& albumId) {
   auto editing = talvo::make<Editing>(catalog, assetId);
   auto model = talvo::make<HxModel>(editing->valueB());
-  (*model).addCloseAction([editing] { editing->close(); });
+  model->addCloseAction([editing] { editing->close(); });
   model->onEvent("apply(settings)", "saves the edit: its settings, and the pictures made with them",
                  [editing](const Table& settings) { return editing->applyP(settings); });
   model->onEvent("cancel", "ends editing without saving", [editing] { editing->cancel(); });

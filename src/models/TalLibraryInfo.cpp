@@ -369,7 +369,7 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
                                               const std::string& name) {
   auto info = make<Info>(libraryId, name);
   auto model = make<HxModel>(info->screenB());
-  (*model).addCloseAction([info] { info->close(); });
+  model->addCloseAction([info] { info->close(); });
   model->onEvent("onViewAppear", "loads the list of the library's users", [info] { info->load(); });
   auto renames = std::make_shared<ChangeQueue>();
   model->onEvent("commit(name)", "renames the library", [=](const std::string& text) {
