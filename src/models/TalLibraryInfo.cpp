@@ -352,6 +352,38 @@ class Info final : public Closeable {
   ActionSlot loading_;
 };
 
+// Creating a library.
+
+/// Returns a row for each person to invite, and one that adds others.
+Table invitedRows(const Table& emails) {
+  Table rows;
+  for (const Value& email : emails.items())
+    rows.append(Table{{"title", email}, {"email", email}, {"deleteEvent", "removeEmail"}});
+  Table last = insertRow("Add Library", "Add Library: Sharing With Invite Users Button");
+  last.set("icon", "add");
+  rows.append(last);
+  return rows;
+}
+
+/// Resolves with the id of the new library. If something fails, the user is told.
+AnyPromise createP(const Ref<ZuUser>& user, const ZuCatalogList::NewCatalog& library) {
+  return ZuCatalogList::createCatalogP(*user, library)
+      ->observeP([user, name = library.name](const Outcome& outcome) {
+        if (outcome.isData()) {
+          if (outcome[1] == false) TalErrors::post(collaboratorsError());
+          return TalLibraryInfo::reloadLists(*user);
+        }
+        if (!outcome.isError()) return;
+        TalErrors::post(
+            {.title = fromZString("$$$/Sidebar/CreateCatalog/ErrorTitle=Could not create library"),
+             .message = fromZString(
+                 "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the library ^[^1^]. Please check your network connection and try again.",
+                 name)});
+      })
+      ->mapDataP([](Value id) { return id; })
+      ->runUntilDoneP();
+}
+
 }  // namespace
 
 Running<void> TalLibraryInfo::leaveP(Ref<Catalog> catalog) {
@@ -398,15 +430,6 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
 
 Ref<HxModel> TalLibraryInfo::createCatalogModel() {
   const Variable<Table> emails{Table()};
-  const AnyBehavior shareWith = emails->mapB([](Table emails) {
-    Table rows;
-    for (const Value& email : emails.items())
-      rows.append(Table{{"title", email}, {"email", email}, {"deleteEvent", "removeEmail"}});
-    Table last = insertRow("Add Library", "Add Library: Sharing With Invite Users Button");
-    last.set("icon", "add");
-    rows.append(last);
-    return rows;
-  });
   auto model = make<HxModel>(LkReactive::tableB(Table{
       {"title", fromZString("$$$/CreateCatalog/Title=Add Library")},
       {"commitModel", "commit"},
@@ -421,15 +444,12 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
             ownerSection(ZuAccountService::currentUserFullNameB(),
                          ZuAccountService::currentUserEmailB()),
             Table{{"title", fromZString("$$$/CreateCatalog/SectionHeader/ShareWith=Share With")},
-                  {"rows", shareWith}}})}}));
-  auto contains = [](const Table& list, const Value& email) {
-    return std::ranges::any_of(list.items(), [&](const Value& known) { return known == email; });
-  };
+                  {"rows", emails->mapB(&invitedRows)}}})}}));
   model->onEvent("addInvitedEmails(emails)", "adds people to invite", [=](const Table& added) {
     const Table before = emails.valueNow().table();
     Table all = before.copy();
     for (const Value& email : added.items())
-      if (!contains(before, email)) all.append(email);
+      if (std::ranges::count(before.items(), email) == 0) all.append(email);
     emails.set(all);
   });
   model->onEvent("removeEmail(row)", "no longer invites row.email", [=](const Table& row) {
@@ -449,23 +469,7 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
     ZuCatalogList::NewCatalog library{.name = name, .id = known->second};
     for (const Value& email : emails.valueNow().table().items())
       library.invited.push_back(email.toText());
-    return AnyPromise(
-        ZuCatalogList::createCatalogP(*user, library)
-            ->observeP([=](const Outcome& outcome) {
-              if (outcome.isData()) {
-                if (outcome[1] == false) TalErrors::post(collaboratorsError());
-                return TalLibraryInfo::reloadLists(*user);
-              }
-              if (!outcome.isError()) return;
-              TalErrors::post(
-                  {.title =
-                       fromZString("$$$/Sidebar/CreateCatalog/ErrorTitle=Could not create library"),
-                   .message = fromZString(
-                       "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the library ^[^1^]. Please check your network connection and try again.",
-                       name)});
-            })
-            ->mapDataP([](Value id) { return id; })
-            ->runUntilDoneP());
+    return createP(user, library);
   });
   return model;
 }
