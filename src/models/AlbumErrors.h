@@ -27,13 +27,13 @@ inline auto postOnError(Generation generation, const PendingError& error, const 
 // change of an album fails.
 
 using Report = std::function<void(const Outcome&)>;
-Report reportIfError_rename(const std::string& name, Generation generation = Generation::newer);
+Report reportIfError_rename(const std::string& name, Generation generation);
 Report reportIfError_createAlbum(const std::string& name);
 /// Returns a callback that posts an error if photos couldn't be added to a new album.
 Report reportIfError_addAssets();
 Report reportIfError_enableSharing(Generation generation = Generation::newer);
-Report reportIfError_disableSharing(Generation generation = Generation::newer);
-Report reportIfError_changeSetting(Generation generation = Generation::newer);
+Report reportIfError_disableSharing(Generation generation);
+Report reportIfError_changeSetting(Generation generation);
 
 PendingError createError();
 PendingError renameError();
