@@ -10,23 +10,13 @@ namespace talvo::AlbumErrors {
 /// which each kind of error has a code.
 enum class Generation : uint8_t { classic, newer };
 
-void post(Generation generation, PendingError error, const char* code,
-          const std::string& albumTitle = "");
-/// Posts the error for a failed change: that the album was deleted, or `error` if that isn't the
-/// reason.
-void postFailure(const Outcome& outcome, Generation generation, const PendingError& error,
-                 const char* code, const std::string& albumTitle = "");
-/// Returns a callback for `observeP`, which calls `postFailure` if the promise fails.
-inline auto postOnError(Generation generation, const PendingError& error, const char* code) {
-  return [=](const Outcome& outcome) {
-    if (outcome.isError()) postFailure(outcome, generation, error, code);
-  };
-}
-
 // Each of these functions returns a callback for `observeP`, which posts the right error if the
 // change of an album fails.
 
 using Report = std::function<void(const Outcome&)>;
+/// Returns a callback that posts `error`, unless the album was deleted or the library has closed.
+/// It then posts that instead.
+Report postOnError(Generation generation, const PendingError& error, const char* code);
 Report reportIfError_rename(const std::string& name, Generation generation);
 Report reportIfError_createAlbum(const std::string& name);
 /// Returns a callback that posts an error if photos couldn't be added to a new album.
@@ -37,7 +27,6 @@ Report reportIfError_changeSetting(Generation generation);
 
 PendingError createError();
 PendingError renameError();
-PendingError nameTakenError(const Value& name);
 PendingError addError();
 PendingError shareError();
 
