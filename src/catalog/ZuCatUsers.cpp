@@ -152,9 +152,7 @@ Promise<void> renameP(Catalog& catalog, std::string name) {
 
 Behavior<Value> ZuCatUsers::catalogUsersB(Catalog& catalog) {
   return catalog.state<State>().users.get([&] {
-    return catalog.docStore()
-        .fieldValueB(Document::kCatalog, catalog.getCatalogId(), "catalogUsers")
-        ->mapB([](Value users) { return users; });
+    return catalog.docStore().fieldB(Document::kCatalog, catalog.getCatalogId(), "catalogUsers");
   });
 }
 

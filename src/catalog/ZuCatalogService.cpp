@@ -8,6 +8,7 @@
 #include "core/HxArguments_uuid.h"
 #include "core/HxUnknown.h"
 #include "docstore/slots/HxDocStore.h"
+#include "documents/Document.h"
 #include "runtime/HxReachability.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkDate.h"
@@ -113,10 +114,7 @@ void ZuCatalogServiceImp::onClose() {
 }
 
 Behavior<Value> ZuCatalogServiceImp::nameB() {
-  if (!name_)
-    name_ = docStore().fieldValueB("catalog", catalogId_, "name")->mapB([](Value name) {
-      return name;
-    });
+  if (!name_) name_ = docStore().fieldB(Document::kCatalog, catalogId_, "name");
   return name_->relayB();
 }
 

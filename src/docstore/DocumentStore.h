@@ -60,6 +60,11 @@ class DocumentStore : public Closeable {
   /// of the same field share it. There is no value while the document is missing.
   Behavior<Value, bool> fieldValueB(std::string_view docType, std::string_view docId,
                                     std::string_view fieldPath);
+  /// Follows one field like `fieldValueB`, but without the second value.
+  Behavior<Value> fieldB(std::string_view docType, std::string_view docId,
+                         std::string_view fieldPath) {
+    return fieldValueB(docType, docId, fieldPath)->mapB([](Value value) { return value; });
+  }
   /// Stores the value that the service now has for a document. Local edits that the service doesn't
   /// have yet remain. With the option `clearLocalOverlay`, a value that has changed discards them.
   virtual Running<void> setServerValueP(std::string_view docType, std::string_view docId,
