@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "accounts/ServiceError.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogIndexDefinitions.h"
@@ -130,15 +131,13 @@ AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
   if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
     const std::string& id = catalog.getCatalogId();
     HxWorkerThread& wompa = catalog.wompa();
-    const Values inputs = {catalog.zuHostIsReachableB()->relayB(),
-                           ZuCatSyncStatus::syncEnabledB(catalog),
-                           ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
-                           wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
-                           wompa.requestB(WompaMessages::accessErrorB(id), {false}),
-                           catalog.hasBeenDeletedB()->relayB(),
-                           catalog.accessErrorB()->relayB()};
-    shared = LkReactive::callB(&mergeResults, inputs);
-    for (const Value& input : inputs) shared->addCloseTarget(input.as<Closeable>());
+    shared = closingCallB(
+        &mergeResults,
+        {catalog.zuHostIsReachableB()->relayB(), ZuCatSyncStatus::syncEnabledB(catalog),
+         ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
+         wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
+         wompa.requestB(WompaMessages::accessErrorB(id), {false}),
+         catalog.hasBeenDeletedB()->relayB(), catalog.accessErrorB()->relayB()});
   }
   return shared->relayB(/*autoClose=*/true);
 }
