@@ -8,7 +8,6 @@
 #include "docstore/slots/HxDocStore.h"
 #include "documents/UserFields.h"
 #include "reactive/ChangeQueue.h"
-#include "reactive/Coroutine.h"
 #include "runtime/HxZString.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkPrefs.h"

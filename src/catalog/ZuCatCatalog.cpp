@@ -9,7 +9,6 @@
 #include "catalog/ZuCatalogIndexDefinitions.h"
 #include "catalog/ZuCatalogList.h"
 #include "docstore/slots/HxDocStore.h"
-#include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkFileUtils.h"

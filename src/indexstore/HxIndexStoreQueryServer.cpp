@@ -4,7 +4,6 @@
 
 #include "core/HxIdle.h"
 #include "core/Universe.h"
-#include "reactive/Coroutine.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {

@@ -11,7 +11,6 @@
 #include "media/PhotoBatch.h"
 #include "media/ZuCatOriginals.h"
 #include "platform/HxCurrentThread.h"
-#include "reactive/Coroutine.h"
 #include "runtime/HxZString.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkDate.h"

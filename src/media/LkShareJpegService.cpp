@@ -11,7 +11,6 @@
 #include "media/TemporaryFolder.h"
 #include "platform/HxCurrentThread.h"
 #include "platform/Mail.h"
-#include "reactive/Coroutine.h"
 #include "runtime/HxReachability.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkFileUtils.h"

@@ -2,7 +2,6 @@
 
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
-#include "reactive/Coroutine.h"
 #include "transfers/AppFolders.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"

@@ -2,7 +2,6 @@
 
 #include "core/LkLogging.h"
 #include "documents/AssetFields.h"
-#include "reactive/Coroutine.h"
 #include "transfers/UploadSteps.h"
 
 namespace talvo {

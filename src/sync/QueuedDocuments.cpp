@@ -1,7 +1,6 @@
 #include "sync/QueuedDocuments.h"
 
 #include "documents/Document.h"
-#include "reactive/Coroutine.h"
 
 namespace talvo {
 

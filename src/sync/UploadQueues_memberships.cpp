@@ -1,7 +1,6 @@
 // Uploads memberships, that is, which photos are in which albums.
 
 #include "documents/AlbumFields.h"
-#include "reactive/Coroutine.h"
 #include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
 #include "transfers/HxZuSyncConstants.h"

@@ -7,7 +7,6 @@
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "net/HxURI.h"
-#include "reactive/Coroutine.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/UpdatesFeed.h"
 #include "transfers/ZuCatalogUploadStatus.h"

@@ -3,7 +3,6 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
-#include "reactive/Coroutine.h"
 #include "reactive/HxIdle_promises.h"
 #include "util/brisko.h"
 

@@ -6,7 +6,6 @@
 #include "documents/AlbumFields.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
-#include "reactive/Coroutine.h"
 #include "transfers/HxZuDownloadTask.h"
 #include "transfers/UploadSteps.h"
 #include "transfers/ZuCentralUploadUtils.h"

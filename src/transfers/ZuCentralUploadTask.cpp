@@ -3,7 +3,6 @@
 #include "core/Format.h"
 #include "core/LkLogging.h"
 #include "platform/HxAppMemoryUsage.h"
-#include "reactive/Coroutine.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/UploadSteps.h"
 #include "util/LkIdGenerator.h"

@@ -5,7 +5,6 @@
 #include "core/Format.h"
 #include "core/HxArguments.h"
 #include "docstore/slots/SyncMerge.h"
-#include "reactive/Coroutine.h"
 
 namespace talvo {
 

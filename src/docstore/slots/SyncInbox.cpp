@@ -2,7 +2,6 @@
 
 #include "docstore/slots/DocumentFormat.h"
 #include "docstore/slots/SyncMerge.h"
-#include "reactive/Coroutine.h"
 
 namespace talvo {
 

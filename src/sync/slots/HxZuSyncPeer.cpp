@@ -8,7 +8,6 @@
 #include "docstore/slots/DocumentFormat.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
-#include "reactive/Coroutine.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/MembershipRequest.h"
 #include "transfers/UpdatesFeed.h"
