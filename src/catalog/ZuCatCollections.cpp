@@ -2,7 +2,6 @@
 
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatCollectionQueries.h"
-#include "core/HxUnknown.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"

@@ -10,7 +10,6 @@
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
-#include "documents/UserFields.h"
 #include "transfers/AssetPicture.h"
 #include "util/LkJsonDecoder.h"
 

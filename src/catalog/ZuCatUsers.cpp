@@ -11,7 +11,6 @@
 #include "documents/UserFields.h"
 #include "reactive/SharedBehavior.h"
 #include "util/LkIdGenerator.h"
-#include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
 #include "util/LkStringUtils.h"
 

@@ -6,7 +6,6 @@
 #include "catalog/ZuCatalogIndexDefinitions.h"
 #include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
-#include "core/HxUnknown.h"
 #include "docstore/slots/HxDocStore.h"
 #include "documents/Document.h"
 #include "runtime/HxReachability.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCaptions.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
@@ -11,7 +10,6 @@
 #include "media/TemporaryFolder.h"
 #include "platform/HxCurrentThread.h"
 #include "platform/Mail.h"
-#include "runtime/HxReachability.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"

@@ -1,5 +1,6 @@
 #include "models/AlbumErrors.h"
 
+#include "models/OpenItem.h"
 #include "runtime/HxZString.h"
 
 namespace talvo {

@@ -2,7 +2,7 @@
 
 // The errors that the user sees if an album can't be created or changed.
 
-#include "models/OpenItem.h"
+#include "bridge/PendingErrors.h"
 
 namespace talvo::AlbumErrors {
 

@@ -15,8 +15,6 @@
 #include "images/Jpeg.h"
 #include "models/AppFixture.h"
 #include "models/Models.h"
-#include "models/TalLibraryInfo.h"
-#include "models/TalSettings.h"
 #include "testing/Seeds.h"
 #include "util/LkStringUtils.h"
 

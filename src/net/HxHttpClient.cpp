@@ -1,6 +1,5 @@
 #include "net/HxHttpClient.h"
 
-#include "core/HxArguments.h"
 #include "core/LkLogging.h"
 #include "net/HxHttpClientImp.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"

@@ -3,9 +3,8 @@
 #include <algorithm>
 
 #include "core/Format.h"
+#include "core/HxArguments_uuid.h"
 #include "core/Universe.h"
-#include "docstore/FieldPath.h"
-#include "docstore/HxZuDocStorePath.h"
 #include "docstore/RecoveringB.h"
 #include "docstore/overlay/ZuDocStoreArguments.h"
 #include "docstore/overlay/ZuDocStoreMessages.h"

@@ -7,7 +7,6 @@
 #include "tools/coverage/FormatCoverage.h"
 #include "tools/coverage/LoadCoverage.h"
 #include "util/LkFileUtils.h"
-#include "util/LkPathUtils.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
