@@ -50,8 +50,7 @@ Running<void> changeSettingP(ZuUser& user, const Table& setting) {
 }
 
 Running<void> editUserP(ZuUser& user, const Table& overlay) {
-  return user.documents().applyOverlayToDocumentP(
-      {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
+  return user.documents().editP(UserFields::kType, user.id(), overlay);
 }
 constexpr const char* kPendingUploads = "pending_upload_count";
 constexpr const char* kCatalogSizes = "catalog_sizes";

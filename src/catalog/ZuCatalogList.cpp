@@ -168,8 +168,7 @@ Promise<void> storeListP(ZuUser& user, Field<Table> field, Table list) {
   list.set("_replace", true);
   Table overlay;
   field.set(overlay, list);
-  user.documents().applyOverlayToDocumentP(
-      {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
+  user.documents().editP(UserFields::kType, user.id(), overlay);
 }
 
 /// Resolves with whether a catalog has the id of somebody who uses this device. It would be stored
@@ -242,9 +241,7 @@ HttpResult changeP(ZuUser& user, std::string url, std::string change) {
 Promise<void> nameOwnerP(ZuUser& user, std::string catalogId) {
   const BrieflyOpened documents(catalogId);
   const Table owner{{"id", "urn:spindara:account:" + user.id()}};
-  co_await documents.store->applyOverlayToDocumentP({{"docType", Document::kCatalog},
-                                                     {"docId", catalogId},
-                                                     {"overlay", Table{{"owner", owner}}}});
+  co_await documents.store->editP(Document::kCatalog, catalogId, {{"owner", owner}});
 }
 
 Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, Table invited) {

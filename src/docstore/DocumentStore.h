@@ -5,8 +5,7 @@
 // "ZuDocStore.disable"). DocStoreKind.h describes the difference.
 //
 //   DocumentStore::Opened opened = DocumentStore::open(catalogId);
-//   opened.store->applyOverlayToDocumentP(
-//       {{"docType", "album"}, {"docId", id}, {"overlay", Table{{"name", "Norway"}}}});
+//   opened.store->editP("album", id, {{"name", "Norway"}});
 //   Behavior name = opened.store->fieldValueB("album", id, "name");
 //
 // A write is carried out even if its promise is dropped or the client is closed. A read starts only
@@ -82,6 +81,10 @@ class DocumentStore : public Closeable {
   /// document is malformed, or if a stored document has another type. ZuDocStoreImp.h describes
   /// further arguments.
   virtual Running<void> applyOverlayToDocumentP(const Table& args) = 0;
+  /// Merges an overlay into one document, as `applyOverlayToDocumentP` does.
+  Running<void> editP(std::string_view docType, std::string_view docId, const Table& overlay) {
+    return applyOverlayToDocumentP({{"docType", docType}, {"docId", docId}, {"overlay", overlay}});
+  }
   /// Carries out a list of edits, each as for `applyOverlayToDocumentP`: all or none. This is much
   /// faster than one by one. An overlay store refuses a list of more than 1000.
   virtual Running<void> applyOverlaysP(const Table& edits) = 0;

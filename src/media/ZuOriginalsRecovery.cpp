@@ -237,8 +237,7 @@ struct Search final : Object {
       originalStatus.set(overlay, "lost");
     }
     recoveryEffort.set(overlay, path ? "mission accomplished" : "situation hopeless");
-    return documents->applyOverlayToDocumentP(
-        {{"docType", Document::kAsset}, {"docId", Document::idOf(asset)}, {"overlay", overlay}});
+    return documents->editP(Document::kAsset, Document::idOf(asset), overlay);
   }
 
   const Ref<DocumentStore> documents;
@@ -272,8 +271,7 @@ Running<void> ZuOriginalsRecovery::recoverLostOriginalP(const Ref<DocumentStore>
   importedFilePath.set(overlay, path);
   importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
   recoveryEffort.set(overlay, "original");
-  return documents->applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
+  return documents->editP(Document::kAsset, assetId, overlay);
 }
 
 }  // namespace talvo

@@ -40,8 +40,7 @@ Promise<void> LostDocuments::sendAgainP(Context context, Table document) {
                                                 context.download.indexStore, id);
   // Any edit of an album makes its upload step find out that the service has lost it.
   const Table overlay = isPhoto ? newPhoto(document) : Table{{"name", document["name"]}};
-  co_await context.download.docStore->applyOverlayToDocumentP(
-      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+  co_await context.download.docStore->editP(type, id, overlay);
 }
 
 Promise<void> LostDocuments::checkOwnerP(Context context, std::string type, std::string id) {

@@ -74,8 +74,7 @@ Promise<void> QueuedDocuments::bumpUploadWaveP(Context context, std::string type
       "SELECT max( uploadWave ) FROM zuUploadStatus WHERE uploadOrder == ?", {uploadOrder});
   Table overlay;
   Document::uploadWave.set(overlay, std::max<int64_t>(1, rows[0].integer(0)) + 1);
-  co_await context.download.docStore->applyOverlayToDocumentP(
-      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+  co_await context.download.docStore->editP(type, id, overlay);
 }
 
 }  // namespace talvo

@@ -111,8 +111,7 @@ class AlbumPass final : public Object {
     context_.state->postponed.remove(membership.docId);
   }
   Promise<void> changeP(const std::string& id, const Table& overlay) {
-    return context_.download.docStore->applyOverlayToDocumentP(
-        {{"docType", Document::kAlbumAsset}, {"docId", id}, {"overlay", overlay}});
+    return context_.download.docStore->editP(Document::kAlbumAsset, id, overlay);
   }
 
   /// Acts on a membership whose photo or album isn't on the service. If one of them has been

@@ -71,8 +71,7 @@ Promise<void> UploadSteps::sendMembershipsAgainP(Ref<DocumentStore> store, Ref<H
     Table membership;
     AlbumAssetFields::album.set(membership, album);
     AlbumAssetFields::asset.set(membership, asset);
-    co_await store->applyOverlayToDocumentP(
-        {{"docType", Document::kAlbumAsset}, {"docId", docId}, {"overlay", membership}});
+    co_await store->editP(Document::kAlbumAsset, docId, membership);
   }
   // Any edit of a space makes its upload step find out that the service has lost it.
   const Rows spaces = co_await index->queryP(kSpacesOf, {id});
@@ -81,8 +80,7 @@ Promise<void> UploadSteps::sendMembershipsAgainP(Ref<DocumentStore> store, Ref<H
     const Table space = document.table();
     if (!Document::created.in(space) || Document::isDeleted(space)) continue;
     const Table edit{{"private", space["private"]}};
-    co_await store->applyOverlayToDocumentP(
-        {{"docType", Document::kSpace}, {"docId", docId}, {"overlay", edit}});
+    co_await store->editP(Document::kSpace, docId, edit);
   }
 }
 
