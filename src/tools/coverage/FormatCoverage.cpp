@@ -4,6 +4,7 @@
 
 #include "core/Format.h"
 #include "util/LkFileUtils.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -47,26 +48,12 @@ void forEachLine(const CoverageStatistics::Chunk& chunk, const auto& visit) {
 
 }  // namespace
 
-std::string FormatCoverage::escaped(std::string_view text) {
-  std::string result;
-  for (char c : text)
-    if (c == '&')
-      result += "&amp;";
-    else if (c == '<')
-      result += "&lt;";
-    else if (c == '>')
-      result += "&gt;";
-    else
-      result += c;
-  return result;
-}
-
 std::string FormatCoverage::formatHtmlReport(const CoverageStatistics::Chunk& chunk) {
   std::string page(kOpening);
   forEachLine(chunk, [&](int line, std::string_view text, Mark mark, const std::string& count) {
     page += std::string("\n<tr class=\"") + mark.html + "\"><td class=\"l\">" + count +
             "</td><td class=\"l\">" + std::to_string(line) + "</td><td class=\"c\">" +
-            escaped(text) + "</td></tr>";
+            LkStringUtils::escapeHtml(text) + "</td></tr>";
   });
   return page + "</table></body></html>";
 }

@@ -48,7 +48,7 @@ std::string sectionOf(const std::vector<Subsystem>& subsystems, const char* name
   if (best.size() > kLength) best.resize(kLength);
   std::string text = formatText("<h2>%s</h2>\n<h4>%s</h4>\n<ol>\n", name, description);
   for (const Subsystem* each : best)
-    text += formatText("<li> %s %s</li>\n", FormatCoverage::escaped(each->name),
+    text += formatText("<li> %s %s</li>\n", LkStringUtils::escapeHtml(each->name),
                        formatText(form, figure(*each)));
   return text + "</ol>\n";
 }
