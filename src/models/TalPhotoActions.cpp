@@ -66,9 +66,7 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
   if (lines.empty())
     lines.push_back(fromZString(
         "$$$/Tumblevane/MultiSelectSaveFinishedAlert/UnknownError=An unknown error has occurred."));
-  std::string text;
-  for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
-  return text;
+  return LkStringUtils::join(lines, "\n");
 }
 
 /// Resolves with a table of records by photo id, each with a JPEG and the caption.

@@ -1,6 +1,7 @@
 #include "sync/QueuedDocuments.h"
 
 #include "documents/Document.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -16,9 +17,7 @@ Promise<Rows> QueuedDocuments::rowsP(Context context, std::string sql, Values ar
 }
 
 std::string QueuedDocuments::joined(const std::vector<std::string>& ids) {
-  std::string text;
-  for (const std::string& id : ids) text += (text.empty() ? "" : "%3B") + id;
-  return text;
+  return LkStringUtils::join(ids, "%3B");
 }
 
 Promise<Table> QueuedDocuments::documentP(const Context& context, Text type, Text id) {

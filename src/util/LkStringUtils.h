@@ -14,6 +14,8 @@ namespace talvo::LkStringUtils {
 /// Splits a text at each separator. The result may contain empty texts, and always has one element
 /// more than there are separators. Raises an Error if the separator is empty.
 std::vector<std::string> split(std::string_view text, std::string_view separator);
+/// Returns the texts in one, with the separator between them.
+std::string join(const std::vector<std::string>& texts, std::string_view separator);
 
 /// Compares two names in the order of the user's language, for lists that the user sees: n, N, Ñ,
 /// n1, n10. Numbers inside names are compared by their value. Returns -1, 0 or 1.

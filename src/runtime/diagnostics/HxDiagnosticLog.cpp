@@ -112,10 +112,7 @@ void addLogProvider(Closeable* provider, SectionMaker section) {
 }
 
 std::string threadInId() {
-  std::string id;
-  for (const std::string& part : LkStringUtils::split(Universe::current().name(), " :: "))
-    id += (id.empty() ? "" : "+") + part;
-  return id;
+  return LkStringUtils::join(LkStringUtils::split(Universe::current().name(), " :: "), "+");
 }
 
 void addLogSectionFunc(SectionMaker section) {
