@@ -65,8 +65,7 @@ Promise<std::string> storeUserP(Value profile, std::string accessToken, std::str
   const DocumentStore::Opened documents = DocumentStore::open(id);
   const Outcome stored =
       co_await settled(documents.store->setServerValueP(UserFields::kType, id, profile.table()));
-  documents.store->close();
-  if (documents.slots) documents.slots->close();
+  documents.close();
   if (!stored.isData()) {
     state.session->logoutP();
     co_return stored;

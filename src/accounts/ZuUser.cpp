@@ -48,8 +48,7 @@ ZuUser::ZuUser(std::string_view userId)
 void ZuUser::onClose() {
   WithStates::onClose();
   refreshEnds_.cancel();
-  documents_.store->close();
-  if (documents_.slots) documents_.slots->close();
+  documents_.close();
   session_->close();
 }
 

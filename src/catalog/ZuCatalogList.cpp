@@ -129,10 +129,7 @@ Table contentOf(const Value& document) {
 struct BrieflyOpened : DocumentStore::Opened {
   explicit BrieflyOpened(const std::string& catalogId) : Opened(DocumentStore::open(catalogId)) {}
   BrieflyOpened(const BrieflyOpened&) = delete;
-  ~BrieflyOpened() {
-    store->close();
-    if (slots) slots->close();
-  }
+  ~BrieflyOpened() { close(); }
 };
 
 /// Stores the service's data about a catalog in the catalog's own document. The overlay store's

@@ -108,8 +108,7 @@ void ZuCatalogServiceImp::onClose() {
   reachability_->close();
   if (name_) name_->close();
   index_->close();
-  documents_.store->close();
-  if (documents_.slots) documents_.slots->close();
+  documents_.close();
 }
 
 Behavior<Value> ZuCatalogServiceImp::nameB() {

@@ -34,9 +34,11 @@ class DocumentStore : public Closeable {
     /// The slot store behind `store`; null for an overlay store. A file that calls `open` has to
     /// include docstore/slots/HxDocStore.h.
     Ref<HxDocStore> slots;
+    /// Closes both stores.
+    void close() const;
   };
-  /// Opens the store of a catalog or a user. Raises an Error if `storeId` is no id. The caller
-  /// closes both stores.
+  /// Opens the store of a catalog or a user, which the caller has to close. Raises an Error if
+  /// `storeId` is no id.
   static Opened open(std::string_view storeId);
 
   virtual const std::string& catalogId() const noexcept = 0;
