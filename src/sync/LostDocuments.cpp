@@ -1,6 +1,7 @@
 #include "sync/LostDocuments.h"
 
 #include "core/LkLogging.h"
+#include "docstore/SpecialKeys.h"
 #include "documents/AssetFields.h"
 #include "transfers/UploadSteps.h"
 
@@ -18,7 +19,7 @@ bool hasBeenSent(const Table& document) {
 
 /// Returns the edit that makes a photo new: all of its fields, without what came from the service.
 Table newPhoto(const Table& photo) {
-  Table overlay = Upload::withoutNotes(photo);
+  Table overlay = fieldsOf(photo);
   overlay.set("_serverProvidedMetadata", Table{{"_delete", true}});
   // Only existing fields are removed. A removal mark for a missing one would stay, and keep out the
   // service's next value.

@@ -5,6 +5,7 @@
 #include "core/HxArguments_uuid.h"
 #include "core/HxTimer.h"
 #include "core/LkTableUtils.h"
+#include "docstore/SpecialKeys.h"
 #include "documents/AssetFields.h"
 #include "net/HxURI.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
@@ -81,7 +82,7 @@ struct Downloads final : ModuleState {
 Table withoutNotes(const Table& entry) {
   Table value = entry.copy();
   for (auto [key, field] : entry) {
-    if (!key.isText() || !key.text().starts_with('_')) continue;
+    if (!isNote(key)) continue;
     const bool isKnown =
         key == "_brasswickId" || (key == "_zuCentralRevisionId" && HxArguments_uuid::isUuid(field));
     if (!isKnown) value.set(key, {});

@@ -3,6 +3,7 @@
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/LkLogging.h"
+#include "docstore/SpecialKeys.h"
 #include "documents/AlbumFields.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
@@ -125,7 +126,7 @@ Promise<void> UploadSteps::uploadCommentP(Upload& upload) {
   if (payload.empty()) co_return co_await upload.markUploadedP();
   upload.nop = false;
   if (Document::created.in(upload.document))  // comments don't change once they are sent
-    co_return co_await upload.setServerValueP(Upload::withoutNotes(upload.document));
+    co_return co_await upload.setServerValueP(fieldsOf(upload.document));
 
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   const ServiceAnswer answer = co_await upload.putP(url, body, jsonOptions());
@@ -191,7 +192,7 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
   if (payload.empty()) {
     if (Document::metadataUploadStatus.in(space) == "uploaded") co_return co_await Upload::idleP();
     upload.nop = false;
-    co_return co_await upload.setServerValueP(Upload::withoutNotes(space));
+    co_return co_await upload.setServerValueP(fieldsOf(space));
   }
   upload.nop = false;
   HttpOptions options = jsonOptions(methodFor(space));

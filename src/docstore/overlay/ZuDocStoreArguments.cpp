@@ -6,6 +6,7 @@
 #include "core/HxArguments.h"
 #include "core/HxArguments_uuid.h"
 #include "core/Universe.h"
+#include "docstore/SpecialKeys.h"
 
 namespace talvo::ZuDocStoreArguments {
 
@@ -41,7 +42,7 @@ std::optional<std::string> faultOf(std::string_view operation, std::string_view 
 
 void checkOverlayKeys(std::string_view operation, const Table& overlay) {
   for (auto [key, value] : overlay) {
-    if (!key.isText() || !key.text().starts_with('_')) continue;
+    if (!isNote(key)) continue;
     if (std::ranges::find(kNotes, key.text()) == std::end(kNotes))
       throw Error(std::string(operation) + ": illegal key " + key.toText());
   }

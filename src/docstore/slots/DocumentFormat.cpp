@@ -7,6 +7,7 @@
 #include "core/LkTableArchiving.h"
 #include "database/LkDatabaseSchema.h"
 #include "docstore/Nesting.h"
+#include "docstore/SpecialKeys.h"
 #include "util/LkData.h"
 #include "util/LkStringUtils.h"
 
@@ -110,18 +111,11 @@ Prepared prepare(std::string_view operation, const Table& document) {
   return prepared;
 }
 
-Table fieldsOf(const Table& document) {
-  Table fields;
-  for (auto [key, value] : document)
-    if (!key.isText() || !key.text().starts_with('_')) fields.set(key, value);
-  return fields;
-}
-
 Table withoutFieldsIfDeleted(const Table& document) {
   if (!document["_deleted"].isTrue()) return document;
   Table notes;
   for (auto [key, value] : document)
-    if (key.isText() && key.text().starts_with('_')) notes.set(key, value);
+    if (isNote(key)) notes.set(key, value);
   return notes;
 }
 
