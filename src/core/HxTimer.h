@@ -13,6 +13,10 @@ namespace talvo::HxTimer {
 /// the delay isn't positive, or if the thread's timers have already been shut down.
 void afterDelayDo(double seconds, std::function<void()> work);
 
+/// Returns a time in seconds that is only useful for measuring durations. It never goes backwards,
+/// as the clock may.
+double now();
+
 // For callers whose timers share a tick or can be canceled, such as promises.
 
 /// Returns the tick at which a delay that begins now ends.

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "core/HxIdle.h"
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "images/LkImportUtils.h"
 #include "import/CameraShots.h"
@@ -10,7 +11,6 @@
 #include "import/ImportReader.h"
 #include "import/ImportSteps.h"
 #include "media/LkAssetsLibraryImportService.h"
-#include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
 
@@ -170,7 +170,7 @@ void ImportQueue::import(Entry entry) {
   ImportSteps::importItemP(entry.handler->catalog(), entry.item, entry.reading,
                            entry.handler->run())
       ->observeP([=, this](const Outcome& outcome) {
-        const double start = LkDate::timeNowForAnimation();
+        const double start = HxTimer::now();
         report(entry, outcome);
         entry.handler->run()->endStep("reportStatus", start);
         entry.handler->finishedOneImport();

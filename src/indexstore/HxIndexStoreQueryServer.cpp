@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/HxIdle.h"
-#include "core/Universe.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -12,8 +11,6 @@ namespace {
 
 constexpr double kPauseFactor = 4;  // a query pauses this many times as long as it ran
 constexpr double kPause = 2;        // seconds before a failed query is repeated
-
-double now() { return Universe::current().process().clock().monotonic(); }
 
 Values valuesOf(const Table& arguments) {
   Values values;
@@ -116,13 +113,13 @@ void HxIndexStoreQueryServer::run(Live& live) {
   if (!answer) return;
   std::optional<Rows> rows;
   std::string fault;
-  double start = now();
+  double start = HxTimer::now();
   try {
     rows = mapServer_->query(live.query.sql, valuesOf(live.query.arguments), live.query.tempIds);
   } catch (const Error& error) {
     fault = error.message();
   }
-  double end = now();
+  double end = HxTimer::now();
   double pause = rows ? live.runs > 0 ? kPauseFactor * (end - start) : 0 : kPause;
   live.pausedUntil = std::max(start + live.query.calm, end + pause);
   live.isStale = !rows;
@@ -145,7 +142,7 @@ HxIndexStoreQueryServer::Live* HxIndexStoreQueryServer::nextToRun() {
 void HxIndexStoreQueryServer::schedule() {
   Live* next = nextToRun();
   if (!next || isNextQueued_) return;
-  double delay = std::max(next->pausedUntil, allPausedUntil_) - now();
+  double delay = std::max(next->pausedUntil, allPausedUntil_) - HxTimer::now();
   if (delay > 0) {
     alarm_ = HxTimer::Alarm(HxTimer::dueTick(delay), [this](HxTimer::End end) {
       if (end == HxTimer::End::due) runNext();
@@ -163,7 +160,7 @@ void HxIndexStoreQueryServer::schedule() {
 
 void HxIndexStoreQueryServer::runNext() {
   Live* next = nextToRun();
-  if (next && std::max(next->pausedUntil, allPausedUntil_) <= now()) run(*next);
+  if (next && std::max(next->pausedUntil, allPausedUntil_) <= HxTimer::now()) run(*next);
   schedule();
 }
 

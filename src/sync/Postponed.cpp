@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/Universe.h"
+#include "core/HxTimer.h"
 
 namespace talvo {
 
 namespace {
 
 constexpr double kLongest = 30;
-
-double now() { return Universe::current().process().clock().monotonic(); }
 
 }  // namespace
 
@@ -22,8 +20,8 @@ double nextPause(double pause, double longest) {
 void Postponed::add(const std::string& id, int64_t changeCounter, std::string failure) {
   auto [found, isNew] = entries_.try_emplace(id);
   Entry& entry = found->second;
-  const double waited = isNew ? kNoPause : std::max(entry.pause, now() - entry.failedAt);
-  entry = {changeCounter, nextPause(waited, kLongest), now(), std::move(failure)};
+  const double waited = isNew ? kNoPause : std::max(entry.pause, HxTimer::now() - entry.failedAt);
+  entry = {changeCounter, nextPause(waited, kLongest), HxTimer::now(), std::move(failure)};
 }
 
 void Postponed::remove(std::string_view id) {
@@ -38,7 +36,7 @@ bool Postponed::has(std::string_view id, int64_t changeCounter) const {
 Table Postponed::ids(Which which) const {
   Table ids;
   for (const auto& [id, entry] : entries_)
-    if (which == Which::all || now() < entry.failedAt + entry.pause) ids.append(id);
+    if (which == Which::all || HxTimer::now() < entry.failedAt + entry.pause) ids.append(id);
   return ids;
 }
 

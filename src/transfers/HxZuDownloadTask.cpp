@@ -41,14 +41,13 @@ class Fetch final : public Closeable {
   /// Returns whether this request is for the given URL and user, and not so old that the page may
   /// have changed since.
   bool isFor(std::string_view address, const ZuUser& reader) const {
-    return url == address && user.get() == &reader &&
-           Universe::current().age() - begun < kNextPageLifetime;
+    return url == address && user.get() == &reader && HxTimer::now() - begun < kNextPageLifetime;
   }
 
   const Ref<ZuUser> user;
   const std::string url;
   const HttpResult page;
-  const double begun = Universe::current().age();
+  const double begun = HxTimer::now();
 };
 
 /// The state that all passes on a thread share.

@@ -192,7 +192,7 @@ std::string dumpThisUniverseWithOptions(const Table& options) {
   Dump dump(prefix.isText() ? std::string(prefix.text()) : "");
   dump.add("LUABYTES", "lmsize", static_cast<double>(universe.bytesInUse()) / 1024);
   if (options["isInitiatingUniverse"].isTrue())
-    dump.add("LUABYTES", "elapsedSeconds", universe.process().clock().monotonic());
+    dump.add("LUABYTES", "elapsedSeconds", HxTimer::now());
   if (!options["omit_universe"].isTrue()) {
     HxFindSymbolInUniverse::iterateUniverse(
         [&](const std::string& place, const std::string& label, const Value& value) {

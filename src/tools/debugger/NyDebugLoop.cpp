@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "platform/Threads.h"
 #include "tools/debugger/NyDebugBottleneck.h"
@@ -24,8 +25,6 @@ bool isOfDebugger(const Traceback::Frame& frame) {
       "NyDebugger.cpp", "NyDebugLoop.cpp",      "NyDebugLoop.h"};
   return std::ranges::find(kFiles, frame.file) != std::end(kFiles);
 }
-
-double now() { return Universe::current().process().clock().monotonic(); }
 
 /// Returns whether a stack frame belongs to the script engine.
 bool isOfEngine(const Traceback::Frame& frame) {
@@ -101,7 +100,8 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
   // Lets the debugger stop a developer's code that never ends. On the main thread, a person can do
   // that.
   if (thread_->id != 0)
-    engine.stopWhen([this] { return hub_->hasEnded() || (taskDue_ && now() > *taskDue_); });
+    engine.stopWhen(
+        [this] { return hub_->hasEnded() || (taskDue_ && HxTimer::now() > *taskDue_); });
 }
 
 void NyDebugLoop::end() {
@@ -154,7 +154,7 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
 
 void NyDebugLoop::run(const Task<NyDebugLoop>& task) noexcept {
   constexpr double kLongest = 60;
-  const auto before = std::exchange(taskDue_, now() + kLongest);
+  const auto before = std::exchange(taskDue_, HxTimer::now() + kLongest);
   Universe::guarded("the debugger", [&] { task(*this); });
   taskDue_ = before;
 }

@@ -66,7 +66,7 @@ class Prompt::Waiting final : public PromiseResolver {
 
   void startResolution(double) override {
     if (std::exchange(isStarted_, true)) return;
-    end_ = now() + seconds_;
+    end_ = HxTimer::now() + seconds_;
     if (AnyPromise promise(what_.as<LkPromise>()); promise)
       promise->whenResolvedDo([this](const Outcome& outcome) { resolvePromise(outcome); })
           ->attachTo(this);
@@ -82,14 +82,14 @@ class Prompt::Waiting final : public PromiseResolver {
         Values answer = what_.function()();
         if (answer[0].isTrue()) return resolvePromise(Outcome("data", answer));
       }
-      if (now() >= end_) {
+      if (HxTimer::now() >= end_) {
         std::string values = prompt_ ? prompt_.get()->valuesNow() : "";
         return resolvePromise(Outcome::error("Gave up waiting after " + Value(seconds_).toText() +
                                              " seconds" + values));
       }
       // Check again after a second at the latest: the condition may depend on something that
       // doesn't tell when it changes.
-      double next = std::min(end_ - now(), 1.0);
+      double next = std::min(end_ - HxTimer::now(), 1.0);
       alarm_ = HxTimer::Alarm(HxTimer::dueTick(next), [this](HxTimer::End end) {
         if (end == HxTimer::End::due && prompt_) prompt_.get()->lookAround();
       });
@@ -102,8 +102,6 @@ class Prompt::Waiting final : public PromiseResolver {
   void onClose() override { alarm_.cancel(); }
 
  private:
-  static double now() { return Universe::current().process().clock().monotonic(); }
-
   const Weak<Prompt> prompt_;
   const Value what_;
   const double seconds_;
