@@ -121,9 +121,7 @@ ZuUser::Profile ZuUser::refreshP(bool ignoresCurrentUser) {
                   const Outcome& outcome) -> Resolution {
     Ref<ZuUser> self = weak.lock();
     if (!self) return outcome;
-    self->refreshEnds_ = HxTimer::Alarm(HxTimer::dueTick(5), [self = self.get()](HxTimer::End end) {
-      if (end == HxTimer::End::due) self->endRefresh();
-    });
+    self->refreshEnds_ = HxTimer::alarmAfter(5, [self = self.get()] { self->endRefresh(); });
     if (outcome.isData()) {
       // The profile of somebody who has signed out meanwhile isn't stored.
       if (!before || before == ZuAccountService::getCurrentUserId()) self->storeProfile(outcome[0]);

@@ -371,8 +371,7 @@ void ZuCatalogList::startWatchingForCatalogUpdates(ZuUser& user, double delay, b
   State& state = user.state<State>();
   if (state.isWatching && !restart) return;
   state.isWatching = true;
-  state.watch = HxTimer::Alarm(HxTimer::dueTick(delay), [&user, &state](HxTimer::End end) {
-    if (end == HxTimer::End::canceled) return;
+  state.watch = HxTimer::alarmAfter(delay, [&user, &state] {
     state.isWatching = false;
     if (ZuAccountService::getCurrentUserId() == user.id()) {
       requestSharedCatalogReload(user);

@@ -72,15 +72,19 @@ class Timers final : public ModuleState {
   bool isShutDown_ = false;
 };
 
+std::function<void(End)> whenDue(std::function<void()> work) {
+  return [work = std::move(work)](End end) {
+    if (end == End::due && work) work();
+  };
+}
+
 }  // namespace
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
 void afterDelayDo(double seconds, std::function<void()> work) {
   if (!(seconds > 0)) throw Error("HxTimer.afterDelayDo: delay must be a positive number");
-  Timers::current().add(dueTick(seconds), [work = std::move(work)](End end) {
-    if (end == End::due && work) work();
-  });
+  Timers::current().add(dueTick(seconds), whenDue(std::move(work)));
 }
 
 int64_t dueTick(double seconds) {
@@ -103,6 +107,10 @@ Alarm& Alarm::operator=(Alarm&& other) noexcept {
 
 void Alarm::cancel() noexcept {
   if (uint64_t number = std::exchange(number_, 0)) Timers::current().cancel({tick_, number});
+}
+
+Alarm alarmAfter(double seconds, std::function<void()> work) {
+  return {dueTick(seconds), whenDue(std::move(work))};
 }
 
 }  // namespace talvo::HxTimer

@@ -43,4 +43,7 @@ class Alarm {
   uint64_t number_ = 0;  // identifies the waiting callback; 0 if there is none
 };
 
+/// Returns an alarm that runs the function once after the delay, or never if the thread ends first.
+[[nodiscard]] Alarm alarmAfter(double seconds, std::function<void()> work);
+
 }  // namespace talvo::HxTimer

@@ -122,9 +122,8 @@ class Session {
     while (isWell && !isOver()) {
       HxTimer::Alarm hint;
       if (isTalking_)
-        hint = HxTimer::Alarm(HxTimer::dueTick(kHintDelay), [this](HxTimer::End end) {
-          if (end == HxTimer::End::due) terminal_.print({"(still running; Ctrl-C stops it)"});
-        });
+        hint = HxTimer::alarmAfter(
+            kHintDelay, [this] { terminal_.print({"(still running; Ctrl-C stops it)"}); });
       isWell = terminal_.runUntil(universe_, [&] { return isOver() || questions_.isAnyOpen(); });
       if (isWell && questions_.isAnyOpen()) questions_.answerNext(terminal_, universe_);
     }

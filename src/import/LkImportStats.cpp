@@ -112,12 +112,10 @@ void LkImportStats::Run::storeThreadStats(size_t tenth) {
 }
 
 void LkImportStats::Run::planTimedCheckpoint() {
-  nextTimedCheckpoint_ =
-      HxTimer::Alarm(HxTimer::dueTick(kTimedCheckpoints), [this](HxTimer::End end) {
-        if (end == HxTimer::End::canceled) return;
-        addTimedCheckpoint();
-        planTimedCheckpoint();
-      });
+  nextTimedCheckpoint_ = HxTimer::alarmAfter(kTimedCheckpoints, [this] {
+    addTimedCheckpoint();
+    planTimedCheckpoint();
+  });
 }
 
 void LkImportStats::Run::addTimedCheckpoint() {

@@ -144,9 +144,7 @@ void HxIndexStoreQueryServer::schedule() {
   if (!next || isNextQueued_) return;
   double delay = std::max(next->pausedUntil, allPausedUntil_) - HxTimer::now();
   if (delay > 0) {
-    alarm_ = HxTimer::Alarm(HxTimer::dueTick(delay), [this](HxTimer::End end) {
-      if (end == HxTimer::End::due) runNext();
-    });
+    alarm_ = HxTimer::alarmAfter(delay, [this] { runNext(); });
     return;
   }
   // Let other requests run first.

@@ -95,8 +95,7 @@ void HxZuPurgeAgent::onClose() {
 void HxZuPurgeAgent::schedulePurgeSession(double delay) {
   if (hasBeenOrWillBeClosed() || std::exchange(isScheduled_, true)) return;
   timerLog().debug("delay timer for purgeCacheForCatalogP launched :: waiting %s seconds", delay);
-  nextSession_ = HxTimer::Alarm(HxTimer::dueTick(delay), [this](HxTimer::End end) {
-    if (end == HxTimer::End::canceled) return;
+  nextSession_ = HxTimer::alarmAfter(delay, [this] {
     timerLog().debug("delay timer for purgeCacheForCatalogP fired");
     sessionP()
         ->whenResolvedDo([this](const Outcome& outcome) { endSession(outcome); })

@@ -224,8 +224,7 @@ void ZuDocStore::updateDocument(const Address& address, const Table& changed) {
 /// Reads the documents again after a failure such as a full disk, even if nothing changes any more.
 void ZuDocStore::scheduleRefresh() {
   constexpr double kPause = 5;  // seconds
-  retry_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
-    if (end == HxTimer::End::canceled) return;
+  retry_ = HxTimer::alarmAfter(kPause, [this] {
     docChangeCounterB();
     refreshDocuments();
   });

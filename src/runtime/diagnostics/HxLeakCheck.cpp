@@ -158,9 +158,7 @@ void dumpEveryone() {
     throw;
   }
   dumpAllUniverses(options);
-  check.nextDump = HxTimer::Alarm(HxTimer::dueTick(kInterval), [](HxTimer::End end) {
-    if (end == HxTimer::End::due) dumpEveryone();
-  });
+  check.nextDump = HxTimer::alarmAfter(kInterval, [] { dumpEveryone(); });
 }
 
 }  // namespace

@@ -90,8 +90,8 @@ class Prompt::Waiting final : public PromiseResolver {
       // Check again after a second at the latest: the condition may depend on something that
       // doesn't tell when it changes.
       double next = std::min(end_ - HxTimer::now(), 1.0);
-      alarm_ = HxTimer::Alarm(HxTimer::dueTick(next), [this](HxTimer::End end) {
-        if (end == HxTimer::End::due && prompt_) prompt_.get()->lookAround();
+      alarm_ = HxTimer::alarmAfter(next, [this] {
+        if (prompt_) prompt_.get()->lookAround();
       });
     } catch (const Error& error) {
       resolvePromise(Outcome::error(error.message()));

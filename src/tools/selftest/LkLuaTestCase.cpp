@@ -36,9 +36,7 @@ void LkLuaTestCase::waitForTestToFinish(double seconds) {
 void LkLuaTestCase::endAfter(double seconds) {
   seconds_ = seconds;
   end_ = HxTimer::now() + seconds;
-  alarm_ = HxTimer::Alarm(HxTimer::dueTick(seconds), [this](HxTimer::End end) {
-    if (end == HxTimer::End::due) finish(tooLate());
-  });
+  alarm_ = HxTimer::alarmAfter(seconds, [this] { finish(tooLate()); });
 }
 
 Outcome LkLuaTestCase::tooLate() const {
