@@ -183,7 +183,7 @@ Step HxLoginProcess::handleReset(const Value& service, const std::string& respon
   if (status == "EMAIL_SENT")
     return step(service, true, false, translatePage("ivq_workflow_zorva_recovery"));
   if (!status.isText()) log().error("the answer to the password reset has no status");
-  return step(service, true, true, setStatus(status.isText() ? status.text() : ""));
+  return step(service, true, true, setStatus(status.textOrEmpty()));
 }
 
 std::string HxLoginProcess::linkTargetScript() {

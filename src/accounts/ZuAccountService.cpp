@@ -182,10 +182,7 @@ Promise<std::string> ZuAccountService::getCurrentUserAccessTokenP() {
   return neededUser()->session().getAccessTokenP();
 }
 
-std::string ZuAccountService::getIvqBaseUrl() {
-  const Value url = LkPrefs::get(kIdentityUrl);
-  return url.isText() ? std::string(url.text()) : "";
-}
+std::string ZuAccountService::getIvqBaseUrl() { return LkPrefs::get(kIdentityUrl).textOrEmpty(); }
 
 Promise<std::string, std::string> ZuAccountService::getIvqAuthUrlP() {
   State::current().log.info("ZuAccountService.getIvqAuthUrlP called via %s", ":traceback:");

@@ -69,8 +69,7 @@ Behavior<std::string> ZuUser::nameB(std::string_view field) {
 }
 
 Behavior<std::string> ZuUser::emailB() {
-  return fieldB("email")->mapB(
-      [](Value email) { return email.isText() ? std::string(email.text()) : ""; });
+  return fieldB("email")->mapB([](Value email) { return email.textOrEmpty(); });
 }
 
 Behavior<std::optional<std::string>> ZuUser::accountStatusB() {

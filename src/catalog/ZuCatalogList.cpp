@@ -109,9 +109,7 @@ Table entryOf(const std::string& id, const Table& catalog, const Value& base) {
 bool isBefore(const Value& a, const Value& b) {
   auto key = [](const Value& entry) {
     const Table& catalog = entry.table();
-    auto text = [&](const char* field) {
-      return catalog[field].isText() ? std::string(catalog[field].text()) : "";
-    };
+    auto text = [&](const char* field) { return catalog[field].textOrEmpty(); };
     return std::pair(LkStringUtils::lower(text("name")), text("url"));
   };
   return key(a) < key(b);

@@ -93,8 +93,7 @@ Table HxImport::convertAnalysisInfo(const ImportItem& item, const Table& analysi
   Value contentType = analysis["ContentType"];
   if (!contentType.isText() && fileName.isText())
     contentType = Value(LkImportUtils::contentTypeForFilePath(fileName.text()));
-  if (!fileName.isText())
-    fileName = placeholderName(contentType.isText() ? contentType.text() : "");
+  if (!fileName.isText()) fileName = placeholderName(contentType.textOrEmpty());
   const Value folder = isFile ? toUtf8Text(Value(LkPathUtils::parent(item.filePath))) : Value();
 
   Table fields{

@@ -37,8 +37,7 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .proxyData = blob("proxyData"),
           .originalData = blob("originalData"),
           .originalPath = item.filePath,
-          .alreadyCopiedPath =
-              analysis["alreadyCopiedPath"].isText() ? analysis["alreadyCopiedPath"].toText() : "",
+          .alreadyCopiedPath = analysis["alreadyCopiedPath"].textOrEmpty(),
           .isAutoImported = item.isAutoImported,
           .isKnownToBeNew = true};
 }

@@ -419,8 +419,7 @@ struct RandomUser : AppFixture {
         EXPECT_TRUE(document["_deleted"].isAbsent() && document["width"].isNumber())
             << photo << " is lost on the " << app->name;
         if (!captions.contains(photo)) continue;  // a copy, which says what the photo said
-        const std::string caption =
-            document["caption"].isText() ? document["caption"].toText() : "";
+        const std::string caption = document["caption"].textOrEmpty();
         const auto& may = captions[photo].values;
         EXPECT_TRUE(std::ranges::any_of(may, [&](auto& value) { return value.second == caption; }))
             << photo << " says '" << caption << "'";

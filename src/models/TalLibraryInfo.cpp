@@ -55,10 +55,6 @@ Table ownerSection(const Value& name, const Value& email) {
 
 // The section with the library's users.
 
-std::string textOf(const Table& person, const char* field) {
-  return person[field].isText() ? person[field].toText() : "";
-}
-
 /// Sorts users by name. Users without a name come last, sorted by e-mail address.
 bool comesBefore(const Value& left, const Value& right) {
   const Table a = left.table(), b = right.table();
@@ -66,11 +62,12 @@ bool comesBefore(const Value& left, const Value& right) {
   if (isNamed != b["full_name"].isText()) return isNamed;
   for (const char* field : {"last_name", "first_name", "full_name"}) {
     if (!isNamed) break;
-    if (int order =
-            LkStringUtils::localizedStandardStringCompare(textOf(a, field), textOf(b, field)))
+    if (int order = LkStringUtils::localizedStandardStringCompare(a[field].textOrEmpty(),
+                                                                  b[field].textOrEmpty()))
       return order < 0;
   }
-  return LkStringUtils::localizedStandardStringCompare(textOf(a, "email"), textOf(b, "email")) < 0;
+  return LkStringUtils::localizedStandardStringCompare(a["email"].textOrEmpty(),
+                                                       b["email"].textOrEmpty()) < 0;
 }
 
 struct Screen {

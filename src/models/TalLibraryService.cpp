@@ -103,7 +103,7 @@ void addGridModels(HxModel& model, const Ref<Catalog>& catalog) {
       [=](Value albumId, MaybeText grouping, std::optional<Table> filter, std::string trackId) {
         return AssetList::assetListModelB(ZuCatCollections::collectionInfoB(
             *catalog, grouping.value_or("date"), trackId,
-            {.albumId = albumId.isText() ? albumId.toText() : "", .filter = textsOf(filter)}));
+            {.albumId = albumId.textOrEmpty(), .filter = textsOf(filter)}));
       });
   model.onOpen("albumList", "lists the albums, the last changed first",
                [=] { return ZuCatAlbums::albumsDateSortedB(*catalog); });

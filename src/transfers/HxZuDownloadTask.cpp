@@ -376,7 +376,7 @@ class Pass final : public Object {
     capture_->set("headers", answer.info());
     // The text has the status, the service's code, and a link to a newer app:
     // "403,4999,https://...".
-    auto fields = LkStringUtils::split(data.isText() ? data.text() : "", ",");
+    auto fields = LkStringUtils::split(data.textOrEmpty(), ",");
     fields.resize(3);
     const std::string &code = fields[1], &storeLink = fields[2];
     if (code == "4999" && !storeLink.empty()) context_.storeLinkB.set(storeLink);

@@ -187,7 +187,7 @@ std::string dumpThisUniverseWithOptions(const Table& options) {
   const Value& given = options["filePath"];
   const std::string path = given.isText() ? std::string(given.text()) : newDumpPath();
   const Value& prefix = options["prefix"];
-  Dump dump(prefix.isText() ? std::string(prefix.text()) : "");
+  Dump dump(prefix.textOrEmpty());
   dump.add("LUABYTES", "lmsize", static_cast<double>(universe.bytesInUse()) / 1024);
   if (options["isInitiatingUniverse"].isTrue())
     dump.add("LUABYTES", "elapsedSeconds", HxTimer::now());

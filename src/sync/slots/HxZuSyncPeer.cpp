@@ -121,7 +121,7 @@ HxZuSyncPeer::HxZuSyncPeer(HxZuCatalog catalog, Options options)
     : catalog_(std::move(catalog)), options_(options) {}
 
 Promise<Table> HxZuSyncPeer::changedDocsP(const Value& since) {
-  return readFeedP(since.isText() ? std::string(since.text()) : "");
+  return readFeedP(since.textOrEmpty());
 }
 
 Promise<Table> HxZuSyncPeer::readFeedP(std::string link) {
