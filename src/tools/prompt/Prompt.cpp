@@ -221,52 +221,69 @@ std::string Prompt::save(const Value& value, const std::string& path) {
   throw Error("save takes a text, data or a picture; json(value) makes a text of any value");
 }
 
-void Prompt::help(const Value& about) {
-  std::vector<std::string> lines;
-  auto add = [&](const std::string& usage, std::string_view purpose) {
+/// The lines of a help text. They list what can be called, and what that does.
+struct Prompt::HelpText {
+  void add(const std::string& usage, std::string_view purpose) {
     std::string line = ScreenText::pad("  " + usage, kUsageColumns);
     if (ScreenText::columnsOf(line) > kUsageColumns ||
-        kUsageColumns + ScreenText::columnsOf(purpose) > setup_.form().columns) {
+        kUsageColumns + ScreenText::columnsOf(purpose) > columns) {
       lines.push_back("  " + usage);
       line = "      ";
     }
     lines.push_back(line + std::string(purpose));
-  };
-  auto addMembers = [&](const std::string& before, const Table& members) {
+  }
+  void add(const Usage& usage) { add(usage.toText(), usage.purpose); }
+  void addMembers(const std::string& before, const Table& members) {
     for (auto [_, usage] : members)
       add(before + usage.table()[1].toText(), usage.table()[2].text());
-  };
-  if (auto* model = about.as<PromptModel>()) {
-    std::string name = nameOf(*model);
-    lines.push_back(name + ".value is the current value. " + name + ":close() closes it.");
-    if (!model->events.empty()) lines.push_back("Events:");
-    addMembers(name + ":", model->events);
-    if (!model->models.empty())
-      lines.push_back("Sub-models, opened as " + name + ":open(\"name\", arguments...):");
-    addMembers("", model->models);
-  } else if (about.isFunction() || about.isText()) {
-    const std::string name =
-        about.isText() ? about.toText() : ScriptEngine::current().nameOf(about);
-    std::vector<std::string> names;
-    auto addNamed = [&](const Usage& usage) {
-      if (usage.name() == name) add(usage.toText(), usage.purpose);
-      names.emplace_back(usage.name());
-    };
-    for (const Command& command : commands_) addNamed(command.usage);
-    for (const ModelMaker& maker : setup_.makers) addNamed(maker.usage);
-    if (lines.empty())
-      throw Error(name.empty() ? "There is no help about it"
-                               : "There is no help about " + name + didYouMean(name, names));
-  } else {
-    lines.push_back("Models:");
-    for (const ModelMaker& maker : setup_.makers) add(maker.usage.toText(), maker.usage.purpose);
-    lines.push_back("Functions:");
-    for (const Command& command : commands_) add(command.usage.toText(), command.usage.purpose);
-    add("require(name)", "loads a module, such as LkFileUtils, LkStringUtils, LkDate or Json");
-    // The introduction comes last, so that it stays on the screen.
-    std::ranges::copy(ScreenText::linesOf(kIntroduction), std::back_inserter(lines));
   }
-  setup_.print(lines, "");
+
+  const size_t columns;  // of the screen
+  std::vector<std::string> lines = {};
+};
+
+void Prompt::help(const Value& about) {
+  HelpText text{.columns = setup_.form().columns};
+  if (auto* model = about.as<PromptModel>()) {
+    explainModel(*model, text);
+  } else if (about.isText()) {
+    explainUsage(about.toText(), text);
+  } else if (about.isFunction()) {
+    explainUsage(ScriptEngine::current().nameOf(about), text);
+  } else {
+    text.lines.push_back("Models:");
+    for (const ModelMaker& maker : setup_.makers) text.add(maker.usage);
+    text.lines.push_back("Functions:");
+    for (const Command& command : commands_) text.add(command.usage);
+    text.add("require(name)", "loads a module, such as LkFileUtils, LkStringUtils, LkDate or Json");
+    // The introduction comes last, so that it stays on the screen.
+    std::ranges::copy(ScreenText::linesOf(kIntroduction), std::back_inserter(text.lines));
+  }
+  setup_.print(text.lines, "");
+}
+
+void Prompt::explainModel(const PromptModel& model, HelpText& text) const {
+  const std::string name = nameOf(model);
+  text.lines.push_back(name + ".value is the current value. " + name + ":close() closes it.");
+  if (!model.events.empty()) text.lines.push_back("Events:");
+  text.addMembers(name + ":", model.events);
+  if (!model.models.empty())
+    text.lines.push_back("Sub-models, opened as " + name + ":open(\"name\", arguments...):");
+  text.addMembers("", model.models);
+}
+
+/// Explains all functions and models with this name.
+void Prompt::explainUsage(const std::string& name, HelpText& text) const {
+  std::vector<std::string> names;
+  auto addIfMeant = [&](const Usage& usage) {
+    if (usage.name() == name) text.add(usage);
+    names.emplace_back(usage.name());
+  };
+  for (const Command& command : commands_) addIfMeant(command.usage);
+  for (const ModelMaker& maker : setup_.makers) addIfMeant(maker.usage);
+  if (text.lines.empty())
+    throw Error(name.empty() ? "There is no help about it"
+                             : "There is no help about " + name + didYouMean(name, names));
 }
 
 void Prompt::show(const Value& value, bool all) {

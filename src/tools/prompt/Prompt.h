@@ -54,7 +54,10 @@ class Prompt final : public Closeable {
   AnyPromise waitP(const Value& what, std::optional<double> seconds);
   void show(const Value& value, bool all);
   std::string save(const Value& value, const std::string& path);
+  struct HelpText;
   void help(const Value& about);
+  void explainModel(const PromptModel& model, HelpText& text) const;
+  void explainUsage(const std::string& name, HelpText& text) const;
 
   PromptModel::Listener listener();
   void lookAround();
