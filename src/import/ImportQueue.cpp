@@ -36,6 +36,16 @@ double priorityOf(const std::string& path) {
   }
 }
 
+/// Stores how many items of a request that has ended were skipped, so that the user hears of it.
+void rememberSkipped(const LkImportHandler& handler) {
+  const size_t skipped = handler.run()->updateStatsAfterCancelation();
+  // The app imports all others by itself when their user signs in again.
+  if (skipped == 0 || handler.kind() != LkImportHandler::Kind::selected) return;
+  const std::string key = ImportMessages::skippedFilesKey(handler.catalog().zuUserId());
+  const Value before = LkPrefs::take(key);
+  LkPrefs::set(key, skipped + (before.isNumber() ? before.number() : 0));
+}
+
 }  // namespace
 
 void ImportQueue::releaseObjects() {
@@ -211,15 +221,6 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
     }
   }
   postProgress("processedQueueEntries");
-}
-
-void ImportQueue::rememberSkipped(const LkImportHandler& handler) {
-  const size_t skipped = handler.run()->updateStatsAfterCancelation();
-  // The app imports all others by itself when their user signs in again.
-  if (skipped == 0 || handler.kind() != Kind::selected) return;
-  const std::string key = ImportMessages::skippedFilesKey(handler.catalog().zuUserId());
-  const Value before = LkPrefs::take(key);
-  LkPrefs::set(key, skipped + (before.isNumber() ? before.number() : 0));
 }
 
 void ImportQueue::complete() {
