@@ -76,8 +76,8 @@ void Assets::copy(const Exchange& exchange, const Value& address) {
   links.set("/rels/latest_revision", latestRevision(asset.address(), exchange));
   for (auto [relation, link] : source.value["links"].table()) {
     std::string href = link.table()["href"].toText();
-    if (relation == Value("/rels/latest_revision")) payload.set("copied_from_href", href);
-    if (relation.text().ends_with("_revision") || relation == Value("/rels/first_master")) continue;
+    if (relation == "/rels/latest_revision") payload.set("copied_from_href", href);
+    if (relation.text().ends_with("_revision") || relation == "/rels/first_master") continue;
     // Each file gets the same address below the new revision as it has below its own.
     std::string place = href.substr(source.address().size() + 1);
     std::string newPlace =

@@ -59,7 +59,7 @@ std::optional<Storage::Part> Uploads::partOf(const std::string& upload, double n
 }
 
 HttpResponse Uploads::putPart(const Exchange& exchange) {
-  if (uploadOf(exchange)["isFinished"] == Value(1)) refuseAsUnknown("The upload has ended");
+  if (uploadOf(exchange)["isFinished"] == 1) refuseAsUnknown("The upload has ended");
   const std::string& upload = exchange.id("upload");
   int number = std::stoi(exchange.id("number"));
   const std::string_view bytes = exchange.request.body.view();
@@ -76,7 +76,7 @@ HttpResponse Uploads::putPart(const Exchange& exchange) {
 HttpResponse Uploads::finish(const Exchange& exchange) {
   Table upload = uploadOf(exchange);
   HttpResponse response = emptyAnswer(202, {{"Location", url_ + masterOf(exchange)}});
-  if (upload["isFinished"] == Value(1)) return response;
+  if (upload["isFinished"] == 1) return response;
 
   Value parts = exchange.json()["parts"];
   if (!parts.isTable() || parts.table().empty()) refuseAsInvalid();

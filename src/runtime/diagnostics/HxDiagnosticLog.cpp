@@ -98,7 +98,7 @@ void requestThreadStats() {
 
 bool outputsAutomation() {
   return !Universe::current().process().distribution() &&
-         LkPrefs::get("HxTroubleshooting_automationOutputEnabled") == Value(true);
+         LkPrefs::get("HxTroubleshooting_automationOutputEnabled") == true;
 }
 
 void addLogProvider(Closeable* provider, SectionMaker section) {

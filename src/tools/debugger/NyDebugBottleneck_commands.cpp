@@ -263,7 +263,7 @@ Outcome NyDebugBottleneck::listSetBreakpoints(const Table&) {
 
 Outcome NyDebugBottleneck::setClearBreakpoint(const Table& arguments) {
   const Breakpoint breakpoint = breakpointOf(arguments);
-  const bool isSet = arguments["set"] == Value(1);
+  const bool isSet = arguments["set"] == 1;
   log().debug("setClearBreakpoint %s : %d", breakpoint.chunkName, breakpoint.lineNumber);
   std::vector<std::future<int>> answers;
   {
@@ -291,7 +291,7 @@ Outcome NyDebugBottleneck::runMainThreadCode(const Table& arguments) {
   const Value& name = arguments["universe"];
   const Threads known = threads();
   auto thread = std::ranges::find_if(
-      known, [&](auto& thread) { return name.isAbsent() || Value(thread->name) == name; });
+      known, [&](auto& thread) { return name.isAbsent() || name == thread->name; });
   if (thread == known.end())
     return Outcome::error(
         formatText("Universe %s not found!", name.isAbsent() ? "(unspecified)" : name));
