@@ -104,10 +104,9 @@ std::vector<std::string> LkDatabaseSchema::applyTo(HxSQLiteDatabase& database) c
     database.exec("BEGIN IMMEDIATE");
     Changes changes = changesFor(database);
     for (const std::string& statement : changes.statements) database.exec(statement);
-    if (changes.writesVersion) {
+    if (changes.writesVersion)
       database.prepare("INSERT INTO schemaVersion VALUES( ?, ? )")
           .run(currentVersion_, backwardCompatibleToVersion_);
-    }
     database.exec("COMMIT");
     newTables = std::move(changes.newTables);
   }
