@@ -55,6 +55,29 @@ Function fieldOf(const Ref<PromptModel>& model, const std::string& field) {
   });
 }
 
+/// Returns the global variable's name for the model, or else the model's own name.
+std::string nameOf(const PromptModel& model) {
+  std::string name = ScriptEngine::current().nameOf(Value(&model));
+  return name.empty() ? model.name : name;
+}
+
+std::string save(const Value& value, const std::string& path) {
+  auto write = [&](std::string_view bytes) {
+    LkFileUtils::replaceFile(path, bytes).valuesOrThrow();
+    return path;
+  };
+  if (auto* picture = value.as<LkImage>())
+    return write(Jpeg::encode(*picture, Jpeg::kExportQuality));
+  if (auto* data = value.as<DataBlob>()) return write(data->view());
+  if (value.isText()) return write(value.text());
+  throw Error("save takes a text, data or a picture; json(value) makes a text of any value");
+}
+
+bool isUnfinished(const std::string& text) {
+  ScriptEngine& engine = ScriptEngine::current();
+  return !engine.canRun("return " + text) && engine.isUnfinished(text);
+}
+
 }  // namespace
 
 /// Waits for a promise, or until a condition holds.
@@ -128,8 +151,7 @@ void Prompt::addCommands() {
        }},
       {"show(value, all)", "prints a value (in full if all is true), and a model's later changes",
        [this](Value value, Value all) { show(value, all.isTrue()); }},
-      {"save(value, path)", "writes a text, data or a picture to a file",
-       [this](Value value, std::string path) { return save(value, path); }},
+      {"save(value, path)", "writes a text, data or a picture to a file", save},
       {"json(value)", "returns the value as JSON",
        [](Value value) { return Json::to_string(value); }},
       {"help(about)", "prints this text, or explains a model or a function",
@@ -207,18 +229,6 @@ AnyPromise Prompt::waitP(const Value& what, std::optional<double> seconds) {
   std::erase_if(waiting_, [](auto& known) { return !known; });
   waiting_.emplace_back(waiting);
   return LkPromises::promiseForResolverP(waiting, {.retained = true, .closeTarget = true});
-}
-
-std::string Prompt::save(const Value& value, const std::string& path) {
-  auto write = [&](std::string_view bytes) {
-    LkFileUtils::replaceFile(path, bytes).valuesOrThrow();
-    return path;
-  };
-  if (auto* picture = value.as<LkImage>())
-    return write(Jpeg::encode(*picture, Jpeg::kExportQuality));
-  if (auto* data = value.as<DataBlob>()) return write(data->view());
-  if (value.isText()) return write(value.text());
-  throw Error("save takes a text, data or a picture; json(value) makes a text of any value");
 }
 
 /// The lines of a help text. They list what can be called, and what that does.
@@ -353,12 +363,6 @@ void Prompt::showChanges(PromptModel& model) {
   setup_.print(readableLines(changes, setup_.form()), topic);
 }
 
-/// Returns the global variable's name for the model, or else the model's own name.
-std::string Prompt::nameOf(const PromptModel& model) const {
-  std::string name = ScriptEngine::current().nameOf(Value(&model));
-  return name.empty() ? model.name : name;
-}
-
 std::string Prompt::valuesNow() const {
   Table values;
   for (const Weak<PromptModel>& known : models_)
@@ -374,12 +378,7 @@ std::string Prompt::valuesNow() const {
 
 LineEditor::Rules Prompt::rules() {
   return {.complete = [this](std::string_view text) { return completeName(text, setup_.makers); },
-          .isUnfinished = [this](const std::string& text) { return isUnfinished(text); }};
-}
-
-bool Prompt::isUnfinished(const std::string& text) const {
-  ScriptEngine& engine = ScriptEngine::current();
-  return !engine.canRun("return " + text) && engine.isUnfinished(text);
+          .isUnfinished = isUnfinished};
 }
 
 }  // namespace talvo
