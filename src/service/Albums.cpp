@@ -10,7 +10,7 @@ constexpr size_t kMostAssets = 50;  // in one request
 Table referenceTo(const Document& document) {
   return Table{{"_id", document.id},
                {"id", "urn:spindara:" + document.type + ":" + document.id},
-               {"links", Table{{"self", Table{{"href", document.address()}}}}}};
+               {"links", Table{{"self", linkTo(document.address())}}}};
 }
 
 }  // namespace

@@ -5,7 +5,7 @@ namespace talvo::cloud {
 namespace {
 
 Table linkToRevision(const std::string& asset, const std::string& revision) {
-  return Table{{"href", asset + "/revisions/" + revision}};
+  return linkTo(asset + "/revisions/" + revision);
 }
 
 Table latestRevision(const std::string& asset, const Exchange& exchange) {

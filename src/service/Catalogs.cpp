@@ -90,7 +90,7 @@ Table Catalogs::entry(const Record& catalog, std::string_view user) {
   entry.set("owner",
             Table{{"_id", catalog.owner}, {"id", "urn:spindara:account:" + catalog.owner}});
   entry.set("sharing", Table{{"state", (*row)["isInvited"] == 1 ? "invited" : "accepted"}});
-  entry.set("links", Table{{"self", Table{{"href", catalog.address()}}}});
+  entry.set("links", Table{{"self", linkTo(catalog.address())}});
   return entry;
 }
 
@@ -135,7 +135,7 @@ HttpResponse Catalogs::read(const Exchange& exchange) {
   for (auto [relation, place] :
        {std::pair("/rels/albums", "/albums"), std::pair("/rels/catalog_spaces", "/spaces"),
         std::pair("/rels/updates", "/updates")})
-    links.set(relation, Table{{"href", catalog.address() + place}});
+    links.set(relation, linkTo(catalog.address() + place));
   return jsonAnswer(200, entry);
 }
 
@@ -199,7 +199,7 @@ HttpResponse Catalogs::users(const Exchange& exchange) {
       user.set("first_name", account->firstName);
       user.set("last_name", account->lastName);
       user.set("full_name", account->fullName());
-      user.set("links", Table{{"self", Table{{"href", "/v1.0/accounts/" + account->id}}}});
+      user.set("links", Table{{"self", linkTo("/v1.0/accounts/" + account->id)}});
     }
     users.append(user);
   };

@@ -42,8 +42,6 @@ std::vector<Document> allOf(HxSQLiteStatement& rows) {
   return documents;
 }
 
-Table linkTo(const std::string& address) { return Table{{"href", address}}; }
-
 bool isTime(std::string_view text) {
   return text.size() <= 40 && text.find_first_not_of("0123456789-:.TZ") == text.npos;
 }

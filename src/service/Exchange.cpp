@@ -134,6 +134,8 @@ Table changedBy(const Table& stored, const Table& changes) {
   return result;
 }
 
+Table linkTo(const Value& address) { return Table{{"href", address}}; }
+
 HttpResponse emptyAnswer(int status, HttpHeaders headers) {
   return {.status = status, .headers = std::move(headers), .body = {}};
 }

@@ -82,6 +82,9 @@ bool isName(std::string_view text) noexcept;
 /// same position. An empty list doesn't replace a stored list.
 Table changedBy(const Table& stored, const Table& changes);
 
+/// Returns a link to an address, as clients get it.
+Table linkTo(const Value& address);
+
 HttpResponse emptyAnswer(int status, HttpHeaders headers = {});
 HttpResponse jsonAnswer(int status, const Value& value, HttpHeaders headers = {});
 

@@ -33,10 +33,9 @@ HttpResponse Uploads::start(const Exchange& exchange) {
   storage_.database().exec("INSERT INTO uploads VALUES( ?, ?, ?, ?, ?, 0 )", id, asset.catalog,
                            asset.id, exchange.id("revision"), Binaries::mediaTypeOf(exchange));
   std::string address = exchange.path + "/" + id;
-  return jsonAnswer(
-      201, Table{{"links", Table{{"self", Table{{"href", address}}}}},
-                 {"link_templates",
-                  Table{{"/rels/create_part", Table{{"href", address + "/{part_number}"}}}}}});
+  return jsonAnswer(201, Table{{"links", Table{{"self", linkTo(address)}}},
+                               {"link_templates",
+                                Table{{"/rels/create_part", linkTo(address + "/{part_number}")}}}});
 }
 
 Table Uploads::uploadOf(const Exchange& exchange) {
