@@ -96,8 +96,8 @@ void Assets::copy(const Exchange& exchange, const Value& address) {
 HttpResponse Assets::deleteThem(const Exchange& exchange, const std::vector<std::string>& ids) {
   bool isAnyThere = false;
   for (const std::string& id : ids) {
-    auto asset = documents_.find(exchange.id("catalog"), id);
-    if (!asset || asset->isDeleted() || asset->type != "asset") continue;
+    auto asset = documents_.find(exchange.id("catalog"), id, "asset");
+    if (!asset) continue;
     isAnyThere = true;
     storage_.deleteBinaries(asset->catalog, asset->id);
     documents_.remove(std::move(*asset), exchange.user);
