@@ -22,8 +22,8 @@ void checkDepth(const Table& table, int deepest) {
     if (value.isTable()) checkDepth(value.table(), deepest - 1);
 }
 
-std::map<std::string, std::string, std::less<>> fieldsOf(std::string_view text) {
-  std::map<std::string, std::string, std::less<>> fields;
+NamedTexts fieldsOf(std::string_view text) {
+  NamedTexts fields;
   for (const std::string& field : LkStringUtils::split(text, "&")) {
     size_t equals = field.find('=');
     if (equals != field.npos)
@@ -89,7 +89,7 @@ Table Exchange::fields() const {
   return fields;
 }
 
-std::map<std::string, std::string, std::less<>> Exchange::form() const {
+NamedTexts Exchange::form() const {
   if (request.body.view().size() > kLargestRecord) refuseAsInvalid();
   return fieldsOf(request.body.view());
 }

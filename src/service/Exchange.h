@@ -37,6 +37,8 @@ class Refusal final : public Error {
 [[noreturn]] void refuseAsInvalid();
 [[noreturn]] void refuseAsUnknown(const std::string& description);
 
+using NamedTexts = std::map<std::string, std::string, std::less<>>;
+
 class Exchange {
  public:
   explicit Exchange(const HttpRequest& request);
@@ -46,7 +48,7 @@ class Exchange {
   /// signs.
   std::string path;
   /// The ids in the path, by their names in the route's pattern. All are well-formed.
-  std::map<std::string, std::string, std::less<>> ids;
+  NamedTexts ids;
   /// The id of the user whose token came with the request; empty where none is needed.
   std::string user;
 
@@ -64,10 +66,10 @@ class Exchange {
   /// the client's notes, which begin with "_".
   Table fields() const;
   /// Returns the fields of a form in the body. Raises a Refusal if the body is too large.
-  std::map<std::string, std::string, std::less<>> form() const;
+  NamedTexts form() const;
 
  private:
-  std::map<std::string, std::string, std::less<>> query_;
+  NamedTexts query_;
 };
 
 /// Returns whether a text is an id: 32 lower-case hexadecimal digits.
