@@ -54,8 +54,7 @@ Ref<ZuCatalogServiceImp> sharedFor(std::string_view catalogId, const Ref<ZuUser>
 }
 
 std::string madeFolder(std::string path) {
-  Outcome made = LkFileUtils::mkdir(path);
-  if (made.isError()) throw Error(made.message());
+  LkFileUtils::mkdir(path).valuesOrThrow();
   return path;
 }
 

@@ -23,8 +23,7 @@ std::string render(const std::string& originalPath, const Photo& photo) {
 
 void renderToFile(const std::string& destination, const std::string& originalPath,
                   const Photo& photo) {
-  Outcome written = LkFileUtils::replaceFile(destination, render(originalPath, photo));
-  if (!written.isData()) throw Error(written.message());
+  LkFileUtils::replaceFile(destination, render(originalPath, photo)).valuesOrThrow();
 }
 
 Ref<DataBlob> renderToData(const std::string& originalPath, const Photo& photo) {

@@ -113,7 +113,7 @@ struct Search final : Object {
     return localUrl.in(asset) == source;
   }
   std::string pathFor(std::string_view name) const {
-    (void)LkFileUtils::mkdir(folder).valuesOrThrow();
+    LkFileUtils::mkdir(folder).valuesOrThrow();
     const std::string imported = LkPathUtils::leafName(fileName.in(asset).value_or(""));
     for (const std::string_view each : {name, std::string_view(imported)})
       if (const Outcome named = LkPathUtils::checkedChild(folder, each); named.isData())

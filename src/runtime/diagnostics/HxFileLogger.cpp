@@ -23,7 +23,7 @@ std::string folder() {
 }  // namespace
 
 void writeLine(std::string_view fileName, std::string_view line) {
-  (void)LkFileUtils::mkdir(folder()).valuesOrThrow();
+  LkFileUtils::mkdir(folder()).valuesOrThrow();
   auto file = Universe::current().process().platform<Files>().openToAppend(pathOf(fileName));
   file->write(std::string(line) + "\n");
 }
