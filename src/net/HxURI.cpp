@@ -5,6 +5,7 @@
 
 #include "core/LkLogging.h"
 #include "platform/HxPlatformInfo.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo::HxURI {
 
@@ -70,7 +71,7 @@ std::string resolve(std::string_view baseText, std::string_view referenceText) {
 std::string escape(std::string_view text) {
   std::string escaped;
   for (char c : text) {
-    if ((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_') {
+    if (LkStringUtils::isWordCharacter(c)) {
       escaped += c;
     } else {
       appendEscaped(escaped, c);

@@ -104,9 +104,8 @@ std::string checkedId(const Value& id) {
 }
 
 bool isName(std::string_view text) noexcept {
-  return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-  });
+  return !text.empty() && text.size() <= 64 &&
+         std::ranges::all_of(text, LkStringUtils::isWordCharacter);
 }
 
 Table changedBy(const Table& stored, const Table& changes) {

@@ -37,6 +37,10 @@ std::string trim(std::string_view text);
 /// searched again.
 void replaceAll(std::string& text, std::string_view old, std::string_view by);
 
+/// Returns whether a character is an ASCII letter or digit, or "_".
+constexpr bool isWordCharacter(char c) noexcept {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+}
 /// Returns whether the bytes are valid UTF-8.
 bool isUtf8(std::string_view bytes);
 /// Returns the text with each invalid sequence of bytes replaced by U+FFFD, which is shown as a

@@ -4,6 +4,7 @@
 #include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo::HxFileLogger {
 
@@ -11,10 +12,7 @@ namespace {
 
 constexpr size_t kLongestName = 200;  // short enough for all file systems, with its ending
 
-bool isHarmless(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '.' ||
-         c == '-' || c == '_';
-}
+bool isHarmless(char c) { return LkStringUtils::isWordCharacter(c) || c == '.' || c == '-'; }
 
 std::string folder() {
   return LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "Logs");

@@ -10,6 +10,7 @@
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
 #include "util/LkSystemNotifications.h"
 
 namespace talvo::HxLeakCheck {
@@ -45,8 +46,7 @@ std::string nameOf(std::string_view kind, const Object& object) {
   std::string name = formatText("%s_%d_", kind, found->second.number);
   // Uses the class name, not `toText`, which for a blob gives all of its bytes.
   for (char c : object.className())
-    if (c == '_' || (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'))
-      name += c;
+    if (LkStringUtils::isWordCharacter(c)) name += c;
   return name;
 }
 
