@@ -11,13 +11,14 @@ namespace talvo::HxURI {
 
 namespace {
 
-void replaceAll(std::string& text, std::string_view old, std::string_view by) {
-  for (size_t at = 0; (at = text.find(old, at)) != text.npos;) text.replace(at, old.size(), by);
+/// Replaces a part, such as "//", by "/" until the path doesn't contain it any more.
+void reduce(std::string& path, std::string_view part) {
+  for (size_t at = 0; (at = path.find(part, at)) != path.npos;) path.replace(at, part.size(), "/");
 }
 
 /// Takes out "/./", "/folder/../" and the like, and what leads above the root.
 std::string cleanPath(std::string path) {
-  replaceAll(path, "/./", "/");
+  reduce(path, "/./");
   if (path.ends_with("/.")) path.pop_back();
 
   if (path.ends_with("/..")) path += '/';
@@ -32,8 +33,8 @@ std::string cleanPath(std::string path) {
   }
   if (path.starts_with("../")) path.erase(0, 2);
   if (path == "..") path = "/";
-  replaceAll(path, "/../", "/");
-  replaceAll(path, "//", "/");
+  reduce(path, "/../");
+  reduce(path, "//");
   return path == "." ? "" : path;
 }
 
@@ -82,7 +83,7 @@ std::string escape(std::string_view text) {
 
 std::string unescape(std::string_view text) {
   std::string plain(text);
-  replaceAll(plain, "+", "%2B");
+  LkStringUtils::replaceAll(plain, "+", "%2B");
   return NyUri::decode(plain);
 }
 
