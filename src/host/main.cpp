@@ -75,9 +75,10 @@ Arguments readArguments(int count, char** arguments) {
   if (auto command = commands.find(*result.file); command != commands.end()) {
     result.command = command->second;
     result.file.reset();
-  } else if (result.file->find_first_of("./-") == std::string::npos)
+  } else if (result.file->find_first_of("./-") == std::string::npos) {
     throw Error("There is no command " + *result.file + "; to run a script, write ./" +
                 *result.file);
+  }
   while (++i < count) result.rest.emplace_back(arguments[i]);
   return result;
 }
