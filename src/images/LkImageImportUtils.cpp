@@ -24,10 +24,9 @@ std::vector<std::string> getSupportedFileExtensions() {
 bool isVideoFilePath(std::string_view path) { return LkFileUtils::pathHasExtension(path, kVideos); }
 
 bool isRawFilePath(std::string_view path) {
+  const std::string extension = LkFileUtils::extensionOf(path);
   return std::ranges::any_of(std::array{&kDngCodec, &kRawCodec}, [&](const Codec* codec) {
-    return std::ranges::any_of(codec->extensions, [&](std::string_view extension) {
-      return LkFileUtils::pathHasExtension(path, extension);
-    });
+    return std::ranges::find(codec->extensions, extension) != codec->extensions.end();
   });
 }
 
