@@ -3,7 +3,8 @@
 #include <ranges>
 
 #include "core/Format.h"
-#include "util/LkFileUtils.h"
+#include "core/Universe.h"
+#include "platform/Files.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -29,8 +30,8 @@ struct Mark {
 
 /// Calls `visit` for each line of the source, with its number, text, mark, and how often it ran.
 void forEachLine(const CoverageStatistics::Chunk& chunk, const auto& visit) {
-  const Outcome source = LkFileUtils::readFile(chunk.filepath);
-  std::string_view text = source.valuesOrThrow()[0].text();
+  const std::string source = Universe::current().process().platform<Files>().read(chunk.filepath);
+  std::string_view text = source;
   if (text.ends_with('\n')) text.remove_suffix(1);
   int line = 0;
   for (auto part : std::views::split(text, '\n')) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "core/Format.h"
+#include "core/Universe.h"
+#include "platform/Files.h"
 #include "tools/coverage/DumpCoverage.h"
 #include "tools/coverage/FormatCoverage.h"
 #include "tools/coverage/LoadCoverage.h"
@@ -16,9 +18,8 @@ namespace {
 using Subsystem = CoverageStatistics::Subsystem;
 
 std::vector<std::string> readList(const std::string& path) {
-  const Outcome text = LkFileUtils::readFile(path);
-  std::vector<std::string> lines =
-      LkStringUtils::split(std::string(text.valuesOrThrow()[0].text()), "\n");
+  const std::string text = Universe::current().process().platform<Files>().read(path);
+  std::vector<std::string> lines = LkStringUtils::split(text, "\n");
   std::erase(lines, "");
   return lines;
 }

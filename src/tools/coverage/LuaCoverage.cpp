@@ -5,8 +5,8 @@
 #include "core/Format.h"
 #include "core/LkTableArchiving.h"
 #include "core/Universe.h"
+#include "platform/Files.h"
 #include "tools/lint/CompiledScript.h"
-#include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {
@@ -16,8 +16,7 @@ namespace {
 void warn(const std::string& message) { Universe::current().process().print("WARN: " + message); }
 
 std::string readFile(const std::string& path) {
-  Outcome text = LkFileUtils::readFile(path);
-  return std::string(text.valuesOrThrow()[0].text());
+  return Universe::current().process().platform<Files>().read(path);
 }
 
 /// Returns the name of the file that a chunk comes from, or std::nullopt if it doesn't come from a
