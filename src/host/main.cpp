@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iostream>
 
+#include "core/Contains.h"
 #include "core/HxTimer.h"
 #include "core/ModuleRegistry.h"
 #include "host/Host.h"
@@ -144,7 +145,7 @@ class Session {
     isTalking_ = true;
     while (auto text = terminal_.readText(universe_, editor)) {
       constexpr std::string_view kGoodbyes[] = {"exit", "exit()", "quit", "quit()"};
-      if (std::ranges::find(kGoodbyes, *text) != std::end(kGoodbyes)) break;
+      if (contains(kGoodbyes, *text)) break;
       if (*text == "help") text = "help()";
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
     }

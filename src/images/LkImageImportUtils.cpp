@@ -4,6 +4,7 @@
 #include <array>
 #include <set>
 
+#include "core/Contains.h"
 #include "images/Picture.h"
 #include "util/LkFileUtils.h"
 #include "util/LkStringUtils.h"
@@ -26,7 +27,7 @@ bool isVideoFilePath(std::string_view path) { return LkFileUtils::pathHasExtensi
 bool isRawFilePath(std::string_view path) {
   const std::string extension = LkFileUtils::extensionOf(path);
   return std::ranges::any_of(std::array{&kDngCodec, &kRawCodec}, [&](const Codec* codec) {
-    return std::ranges::find(codec->extensions, extension) != codec->extensions.end();
+    return contains(codec->extensions, extension);
   });
 }
 

@@ -1,7 +1,6 @@
 #include "images/LkImportUtils.h"
 
-#include <algorithm>
-
+#include "core/Contains.h"
 #include "core/ModuleRegistry.h"
 #include "core/Universe.h"
 #include "images/Codec.h"
@@ -14,15 +13,14 @@ std::optional<std::string_view> contentTypeForFilePath(std::string_view path) {
   const std::string extension = LkFileUtils::extensionOf(path);
   if (extension == "mov") return "video/quicktime";
   for (const Codec* codec : {&kJpegCodec, &kPngCodec})
-    if (std::ranges::find(codec->extensions, extension) != codec->extensions.end())
-      return codec->contentType;
+    if (contains(codec->extensions, extension)) return codec->contentType;
   return std::nullopt;
 }
 
 bool isValidFilePath(std::string_view path) {
   if (contentTypeForFilePath(path)) return true;
   const std::vector<std::string> supported = LkImageImportUtils::getSupportedFileExtensions();
-  if (std::ranges::find(supported, LkFileUtils::extensionOf(path)) != supported.end()) return true;
+  if (contains(supported, LkFileUtils::extensionOf(path))) return true;
   Universe::current().process().print("Invalid path: " + std::string(path));
   return false;
 }

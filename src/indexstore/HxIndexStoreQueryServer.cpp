@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Contains.h"
 #include "core/HxIdle.h"
 #include "util/LkStringUtils.h"
 
@@ -34,8 +35,7 @@ HxIndexStoreQueryServer::HxIndexStoreQueryServer(Ref<HxIndexStoreMapServer> mapS
     : mapServer_(std::move(mapServer)) {
   mapServer_->addCloseTarget(this);
   Event updates = mapServer_->tableUpdatedE()->onDataE([this](std::string_view table) {
-    for (Live& live : liveQueries_)
-      live.isStale |= std::ranges::find(live.tables, table) != live.tables.end();
+    for (Live& live : liveQueries_) live.isStale |= contains(live.tables, table);
     schedule();
   });
   addCloseTarget(updates.get());

@@ -3,6 +3,7 @@
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatImport_duplicates.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "core/Contains.h"
 #include "core/ModuleRegistry.h"
 #include "documents/AssetFields.h"
 #include "images/LkExportJpegServiceNativeImp.h"
@@ -127,7 +128,7 @@ class ExportBatch final : public PhotoBatch {
       if (isForLibrary()) (outcome[1].isTrue() ? downloaded_ : existedLocally_)++;
     } else {
       const std::string why = outcome.message();
-      const bool isKnown = std::ranges::find(kReasons, why) != std::end(kReasons);
+      const bool isKnown = contains(kReasons, why);
       failures_[isKnown ? why : "miscError"]++;
     }
     return true;

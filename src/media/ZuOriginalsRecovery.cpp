@@ -2,6 +2,7 @@
 
 #include "catalog/PhotoFiles.h"
 #include "catalog/ZuFilePaths.h"
+#include "core/Contains.h"
 #include "core/HxTimer.h"
 #include "documents/AssetFields.h"
 #include "media/LkAssetsLibraryImportService.h"
@@ -84,7 +85,7 @@ std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
     if (!found.isTable()) return;
     for (const Value& each : found.table().items()) {
       std::string url = each.table()["url"].toText();
-      if (std::ranges::find(urls, url) == urls.end()) urls.push_back(std::move(url));
+      if (!contains(urls, url)) urls.push_back(std::move(url));
     }
   };
   add(timeKey(dateOf(asset)));

@@ -11,6 +11,7 @@
 #include <set>
 
 #include "catalog/ZuCatDeletion.h"
+#include "core/Contains.h"
 #include "core/LkTableUtils.h"
 #include "images/Jpeg.h"
 #include "models/AppFixture.h"
@@ -47,7 +48,7 @@ struct RandomUser : AppFixture {
   void lookAround() {
     auto add = [](std::vector<std::string>& known, const std::vector<std::string>& now) {
       for (const std::string& id : now)
-        if (std::ranges::find(known, id) == known.end()) known.push_back(id);
+        if (!contains(known, id)) known.push_back(id);
     };
     add(photos, phone.device.column("SELECT docId FROM coreInfo"));
     add(albums, phone.device.column("SELECT docId FROM albums"));
@@ -223,7 +224,7 @@ struct RandomUser : AppFixture {
       work->observeP([this, caption, number, photo](const Outcome& outcome) {
             // The user may also have opened a photo's screen with the id of an album.
             if (outcome.toText().find("This photo was deleted") != std::string::npos &&
-                std::ranges::find(photos, photo) != photos.end())
+                contains(photos, photo))
               EXPECT_TRUE(deleted.contains(photo)) << number << ": " << photo << " is still there";
             if (!outcome.isData())
               told += "  act " + std::to_string(number) +

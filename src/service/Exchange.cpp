@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Contains.h"
 #include "core/JsonNull.h"
 #include "kernel/NyUri.h"
 #include "util/Json.h"
@@ -82,8 +83,7 @@ Table Exchange::fields() const {
     constexpr std::string_view kReserved[] = {
         "base",  "created", "created_by",     "deleted",   "deleted_by", "id",
         "links", "type",    "link_templates", "resources", "updated"};
-    if (key.isText() && !key.text().starts_with('_') &&
-        std::ranges::find(kReserved, key.text()) == std::end(kReserved))
+    if (key.isText() && !key.text().starts_with('_') && !contains(kReserved, key.text()))
       fields.set(key, value);
   }
   return fields;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Contains.h"
 #include "kernel/NyUri.h"
 #include "net/HxURI.h"
 #include "net/OAuthSignature.h"
@@ -93,9 +94,7 @@ Identity::Identity(Storage& storage, Accounts& accounts, std::vector<Client> cli
 std::string Identity::redirectOf(const Exchange& exchange) const {
   std::string redirect = exchange.query("redirect_uri");
   auto client = std::ranges::find(clients_, exchange.query("client_id"), &Client::id);
-  if (client == clients_.end() ||
-      std::ranges::find(client->redirects, redirect) == client->redirects.end())
-    refuseAsInvalid();
+  if (client == clients_.end() || !contains(client->redirects, redirect)) refuseAsInvalid();
   return redirect;
 }
 

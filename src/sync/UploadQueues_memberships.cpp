@@ -1,5 +1,6 @@
 // Uploads memberships, that is, which photos are in which albums.
 
+#include "core/Contains.h"
 #include "documents/AlbumFields.h"
 #include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
@@ -74,7 +75,7 @@ class AlbumPass final : public Object {
       auto refusal = std::ranges::find(answer.refused, asset, &MembershipRequest::Refusal::asset);
       if (answer.isAlbumGone) {
         co_await handleMissingP(membership, batch.album, asset);
-      } else if (std::ranges::find(answer.completed, asset) != answer.completed.end()) {
+      } else if (contains(answer.completed, asset)) {
         co_await handleCompletedP(membership);
       } else if (refusal != answer.refused.end()) {
         co_await handleRefusalP(membership, batch.album, *refusal);
@@ -174,7 +175,7 @@ std::vector<std::vector<Batch>> batchesByAlbum(const Rows& rows) {
     // The response names photos, not memberships, so a batch can't contain two memberships of one
     // photo.
     if (batches.empty() || batches.back().isRemoval != isRemoval ||
-        std::ranges::find(batches.back().assets, asset) != batches.back().assets.end())
+        contains(batches.back().assets, asset))
       batches.push_back({std::string(album), isRemoval, {}, {}});
     batches.back().memberships.push_back({std::string(id), counter});
     batches.back().assets.emplace_back(asset);

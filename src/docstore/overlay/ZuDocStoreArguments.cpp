@@ -1,7 +1,6 @@
 #include "docstore/overlay/ZuDocStoreArguments.h"
 
-#include <algorithm>
-
+#include "core/Contains.h"
 #include "core/Error.h"
 #include "core/HxArguments.h"
 #include "core/HxArguments_uuid.h"
@@ -43,7 +42,7 @@ std::optional<std::string> faultOf(std::string_view operation, std::string_view 
 void checkOverlayKeys(std::string_view operation, const Table& overlay) {
   for (auto [key, value] : overlay) {
     if (!isNote(key)) continue;
-    if (std::ranges::find(kNotes, key.text()) == std::end(kNotes))
+    if (!contains(kNotes, key.text()))
       throw Error(std::string(operation) + ": illegal key " + key.toText());
   }
 }

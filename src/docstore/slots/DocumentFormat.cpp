@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/Contains.h"
 #include "core/Format.h"
 #include "core/LkTableArchiving.h"
 #include "database/LkDatabaseSchema.h"
@@ -31,7 +32,7 @@ void checkTextKey(std::string_view key, Level level) {
   } else if (!std::ranges::all_of(key, [](char c) { return c >= ' ' && c <= '~'; })) {
     throw Error(formatText("value contains k with non-ASCII characters (%s)", key));
   }
-  if (isNote && std::ranges::find(kMetaKeys, key) == std::end(kMetaKeys))
+  if (isNote && !contains(kMetaKeys, key))
     throw Error(formatText("value contains key with leading underscore (%s)", key));
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Contains.h"
 #include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "platform/Threads.h"
@@ -23,7 +24,7 @@ bool isOfDebugger(const Traceback::Frame& frame) {
   constexpr std::string_view kFiles[] = {
       "Error.cpp",      "HxDebugTraceback.cpp", "LinuxThreads_stack.cpp",
       "NyDebugger.cpp", "NyDebugLoop.cpp",      "NyDebugLoop.h"};
-  return std::ranges::find(kFiles, frame.file) != std::end(kFiles);
+  return contains(kFiles, frame.file);
 }
 
 /// Returns whether a stack frame belongs to the script engine.

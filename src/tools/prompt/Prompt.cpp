@@ -1,5 +1,6 @@
 #include "tools/prompt/Prompt.h"
 
+#include "core/Contains.h"
 #include "core/HxIdle.h"
 #include "core/HxTimer.h"
 #include "core/HxUnknown.h"
@@ -317,7 +318,7 @@ PromptModel::Listener Prompt::listener() {
     Prompt& prompt = *self.get();
     auto& models = prompt.models_;
     std::erase_if(models, [](auto& known) { return !known; });
-    if (std::ranges::find(models, Weak(&model)) == models.end()) {
+    if (!contains(models, Weak(&model))) {
       models.emplace_back(&model);
       model.isShown = prompt.setup_.showsChanges;
     }
