@@ -80,7 +80,7 @@ SharedBytes bodyOf(const Value& data, const HttpOptions& options) {
   if (data.isAbsent()) return {};
   const uint64_t start = std::max<uint64_t>(options.offset.value_or(1), 1) - 1;
   if (options.dataFormat == HttpOptions::DataFormat::filePath) {
-    auto& files = Universe::current().process().platform<Files>();
+    auto& files = Files::current();
     const std::string path(data.text());
     auto file = files.openToRead(path);
     auto attributes = files.attributes(path);

@@ -19,7 +19,7 @@ using LkPathUtils::parent;
 
 namespace {
 
-Files& files() { return Universe::current().process().platform<Files>(); }
+Files& files() { return Files::current(); }
 
 /// Calls `work` and returns its outcome. A DiskError becomes an error outcome.
 template <class F>

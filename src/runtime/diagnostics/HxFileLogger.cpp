@@ -1,6 +1,5 @@
 #include "runtime/diagnostics/HxFileLogger.h"
 
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -22,7 +21,7 @@ std::string folder() {
 
 void writeLine(std::string_view fileName, std::string_view line) {
   LkFileUtils::mkdir(folder()).valuesOrThrow();
-  auto file = Universe::current().process().platform<Files>().openToAppend(pathOf(fileName));
+  auto file = Files::current().openToAppend(pathOf(fileName));
   file->write(std::string(line) + "\n");
 }
 

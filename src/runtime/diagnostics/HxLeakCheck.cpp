@@ -200,7 +200,7 @@ std::string dumpThisUniverseWithOptions(const Table& options) {
     addLiveObjects(dump);
   }
   // Written in one piece, since other threads append to the same file.
-  universe.process().platform<Files>().openToAppend(path)->write(dump.text());
+  Files::current().openToAppend(path)->write(dump.text());
   return path;
 }
 

@@ -3,7 +3,6 @@
 #include <ranges>
 
 #include "core/Format.h"
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "util/LkStringUtils.h"
 
@@ -30,7 +29,7 @@ struct Mark {
 
 /// Calls `visit` for each line of the source, with its number, text, mark, and how often it ran.
 void forEachLine(const CoverageStatistics::Chunk& chunk, const auto& visit) {
-  const std::string source = Universe::current().process().platform<Files>().read(chunk.filepath);
+  const std::string source = Files::current().read(chunk.filepath);
   std::string_view text = source;
   if (text.ends_with('\n')) text.remove_suffix(1);
   int line = 0;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/Format.h"
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "tools/coverage/DumpCoverage.h"
 #include "tools/coverage/FormatCoverage.h"
@@ -18,7 +17,7 @@ namespace {
 using Subsystem = CoverageStatistics::Subsystem;
 
 std::vector<std::string> readList(const std::string& path) {
-  const std::string text = Universe::current().process().platform<Files>().read(path);
+  const std::string text = Files::current().read(path);
   std::vector<std::string> lines = LkStringUtils::split(text, "\n");
   std::erase(lines, "");
   return lines;

@@ -15,10 +15,6 @@ namespace {
 
 void warn(const std::string& message) { Universe::current().process().print("WARN: " + message); }
 
-std::string readFile(const std::string& path) {
-  return Universe::current().process().platform<Files>().read(path);
-}
-
 /// Returns the name of the file that a chunk comes from, or std::nullopt if it doesn't come from a
 /// file.
 std::optional<std::string> fileOf(const std::string& chunk) {
@@ -39,7 +35,7 @@ void addLines(const FunctionDescription& function, std::set<int>& lines) {
 LuaCoverage::Symbols LuaCoverage::Symbols::loadSymbolsFile(
     const std::string& path, const std::function<void(const std::string& chunkName)>& progress) {
   Symbols symbols;
-  const std::string text = readFile(path);
+  const std::string text = Files::current().read(path);
   std::string_view rest = text;
   for (LkTableArchiving::skipComments(rest); !rest.empty(); LkTableArchiving::skipComments(rest)) {
     const Value record = LkTableArchiving::readHandwritten(rest);
@@ -132,7 +128,8 @@ std::set<int> LuaCoverage::computeActiveLines(const Symbols* symbols, const std:
     return lines;
   }
   try {
-    addLines(CompiledScript::describe({readFile(path), LkPathUtils::leafName(path)}), lines);
+    addLines(CompiledScript::describe({Files::current().read(path), LkPathUtils::leafName(path)}),
+             lines);
   } catch (const Error&) {
     return {};  // a script with errors has no lines that run
   }
