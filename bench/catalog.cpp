@@ -6,7 +6,6 @@
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCollections.h"
-#include "core/Format.h"
 #include "platform/HxSQLiteDatabase.h"
 #include "util/LkIdGenerator.h"
 

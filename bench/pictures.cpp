@@ -9,7 +9,6 @@
 #include <iterator>
 
 #include "images/ImagesModules.h"
-#include "images/LkImportJpegService.h"
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/Renditions.h"
 #include "platform/sim/World.h"

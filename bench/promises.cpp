@@ -3,7 +3,6 @@
 #include <benchmark/benchmark.h>
 
 #include "platform/sim/World.h"
-#include "reactive/Coroutine.h"
 
 namespace talvo {
 namespace {

@@ -363,8 +363,7 @@ void inSync(benchmark::State& state) {
     library.world.runFor(2);  // the cycle of the previous edit, which this service refuses
     const double begun = time();
     const int before = library.changes;
-    store.applyOverlayToDocumentP(
-        {{"docType", "album"}, {"docId", idOf(album++)}, {"overlay", Table{{"name", "Norway"}}}});
+    store.editP("album", idOf(album++), {{"name", "Norway"}});
     library.world.runUntil([&] { return library.changes > before; }, 100);
     state.SetIterationTime(time() - begun);
   }

@@ -205,8 +205,7 @@ void original(benchmark::State& state) {
     LinuxFiles("").openToAppend(path)->write(bytes);
     Table overlay{{"importSource", Table{{"fileSize", bytes.size()}}}};
     AssetFields::originalFilePath.set(overlay, path);
-    device.run(device.store->applyOverlayToDocumentP(
-        {{"docType", "asset"}, {"docId", id}, {"overlay", overlay}}));
+    device.run(device.store->editP("asset", id, overlay));
     auto uploadOnce = [&](const std::string& status) {
       device.run(ZuCentralUploadTask::uploadP(
           {.docStore = device.store,

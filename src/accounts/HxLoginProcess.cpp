@@ -60,6 +60,26 @@ Table recordIn(const std::string& escaped) {
   return {};
 }
 
+Step handleLogin(const Value& service, const std::string& response) {
+  const Table record = recordIn(response);
+  if (record["access_token"].isText() && record["refresh_token"].isText())
+    return step(service, false, false,
+                {"success", record["access_token"], record["refresh_token"]});
+  if (!record["error"].isText()) {
+    log().error("the answer to the sign-in can't be used");
+    return step(service, true, true, {"failure"});
+  }
+  if (record["jump"].isText()) {
+    const std::string target(record["jump"].text());
+    const NyUri uri(target);
+    if (uri.scheme == "https" || uri.scheme == "http" ||
+        (uri.scheme == "resource" && pageIn(uri.path)))
+      return step(service, true, true, {"url", target});
+    log().warn("the identity service leads to an address that the app doesn't show");
+  }
+  return step(service, true, true, setStatus(record["error"].text()));
+}
+
 Step exchangeCodeP(Value service, std::string code, std::string identityUrl) {
   const Outcome outcome = co_await settled(LkOAuth2Impl::fetchIvqTokensP(code, identityUrl));
   const Table tokens = outcome.isData() ? outcome[0].table() : Table();
@@ -158,32 +178,12 @@ Step HxLoginProcess::webViewDidStartLoadP(std::string_view url) {
   return step(service, false, false, {"failure"});
 }
 
-Step HxLoginProcess::handleLogin(const Value& service, const std::string& response) {
-  const Table record = recordIn(response);
-  if (record["access_token"].isText() && record["refresh_token"].isText())
-    return step(service, false, false,
-                {"success", record["access_token"], record["refresh_token"]});
-  if (!record["error"].isText()) {
-    log().error("the answer to the sign-in can't be used");
-    return step(service, true, true, {"failure"});
-  }
-  if (record["jump"].isText()) {
-    const std::string target(record["jump"].text());
-    const NyUri uri(target);
-    if (uri.scheme == "https" || uri.scheme == "http" ||
-        (uri.scheme == "resource" && pageIn(uri.path)))
-      return step(service, true, true, {"url", target});
-    log().warn("the identity service leads to an address that the app doesn't show");
-  }
-  return step(service, true, true, setStatus(record["error"].text()));
-}
-
 Step HxLoginProcess::handleReset(const Value& service, const std::string& response) {
   const Value status = recordIn(response)["status"];
   if (status == "EMAIL_SENT")
     return step(service, true, false, translatePage("ivq_workflow_zorva_recovery"));
   if (!status.isText()) log().error("the answer to the password reset has no status");
-  return step(service, true, true, setStatus(status.isText() ? status.text() : ""));
+  return step(service, true, true, setStatus(status.textOrEmpty()));
 }
 
 std::string HxLoginProcess::linkTargetScript() {

@@ -61,7 +61,6 @@ class HxLoginProcess final : public Closeable {
 
  private:
   std::string scriptForPage() const;
-  Step handleLogin(const Value& service, const std::string& response);
   Step handleReset(const Value& service, const std::string& response);
 
   const std::string identityUrl_;

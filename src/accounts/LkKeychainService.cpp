@@ -67,8 +67,7 @@ class Keychain {
     return {ids.begin(), ids.end()};
   }
   static void note(const std::set<std::string>& users) {
-    std::string ids;
-    for (const std::string& user : users) ids += (ids.empty() ? "" : " ") + user;
+    const std::string ids = LkStringUtils::join({users.begin(), users.end()}, " ");
     LkPrefs::set(kUsers, users.empty() ? Value() : Value(ids));
   }
 

@@ -123,8 +123,7 @@ class Session final : public Object {
     Value link;
     if (error.code == ServiceError::kForceUpdate)
       link = LkTableUtils::derefOpt(error.record, "links", "/rels/client_app", "href");
-    return answer.reason() + "," + std::to_string(*error.code) + "," +
-           (link.isText() ? std::string(link.text()) : "");
+    return answer.reason() + "," + std::to_string(*error.code) + "," + link.textOrEmpty();
   }
 
   // The progress of downloads, by ticket.

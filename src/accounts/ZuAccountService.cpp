@@ -8,7 +8,6 @@
 #include "docstore/slots/HxDocStore.h"
 #include "documents/UserFields.h"
 #include "reactive/ChangeQueue.h"
-#include "reactive/Coroutine.h"
 #include "runtime/HxZString.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkPrefs.h"
@@ -66,8 +65,7 @@ Promise<std::string> storeUserP(Value profile, std::string accessToken, std::str
   const DocumentStore::Opened documents = DocumentStore::open(id);
   const Outcome stored =
       co_await settled(documents.store->setServerValueP(UserFields::kType, id, profile.table()));
-  documents.store->close();
-  if (documents.slots) documents.slots->close();
+  documents.close();
   if (!stored.isData()) {
     state.session->logoutP();
     co_return stored;
@@ -184,10 +182,7 @@ Promise<std::string> ZuAccountService::getCurrentUserAccessTokenP() {
   return neededUser()->session().getAccessTokenP();
 }
 
-std::string ZuAccountService::getIvqBaseUrl() {
-  const Value url = LkPrefs::get(kIdentityUrl);
-  return url.isText() ? std::string(url.text()) : "";
-}
+std::string ZuAccountService::getIvqBaseUrl() { return LkPrefs::get(kIdentityUrl).textOrEmpty(); }
 
 Promise<std::string, std::string> ZuAccountService::getIvqAuthUrlP() {
   State::current().log.info("ZuAccountService.getIvqAuthUrlP called via %s", ":traceback:");

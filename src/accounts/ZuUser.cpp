@@ -48,8 +48,7 @@ ZuUser::ZuUser(std::string_view userId)
 void ZuUser::onClose() {
   WithStates::onClose();
   refreshEnds_.cancel();
-  documents_.store->close();
-  if (documents_.slots) documents_.slots->close();
+  documents_.close();
   session_->close();
 }
 
@@ -70,8 +69,7 @@ Behavior<std::string> ZuUser::nameB(std::string_view field) {
 }
 
 Behavior<std::string> ZuUser::emailB() {
-  return fieldB("email")->mapB(
-      [](Value email) { return email.isText() ? std::string(email.text()) : ""; });
+  return fieldB("email")->mapB([](Value email) { return email.textOrEmpty(); });
 }
 
 Behavior<std::optional<std::string>> ZuUser::accountStatusB() {
@@ -122,9 +120,7 @@ ZuUser::Profile ZuUser::refreshP(bool ignoresCurrentUser) {
                   const Outcome& outcome) -> Resolution {
     Ref<ZuUser> self = weak.lock();
     if (!self) return outcome;
-    self->refreshEnds_ = HxTimer::Alarm(HxTimer::dueTick(5), [self = self.get()](HxTimer::End end) {
-      if (end == HxTimer::End::due) self->endRefresh();
-    });
+    self->refreshEnds_ = HxTimer::alarmAfter(5, [self = self.get()] { self->endRefresh(); });
     if (outcome.isData()) {
       // The profile of somebody who has signed out meanwhile isn't stored.
       if (!before || before == ZuAccountService::getCurrentUserId()) self->storeProfile(outcome[0]);

@@ -50,8 +50,7 @@ Running<void> changeSettingP(ZuUser& user, const Table& setting) {
 }
 
 Running<void> editUserP(ZuUser& user, const Table& overlay) {
-  return user.documents().applyOverlayToDocumentP(
-      {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
+  return user.documents().editP(UserFields::kType, user.id(), overlay);
 }
 constexpr const char* kPendingUploads = "pending_upload_count";
 
@@ -63,8 +62,8 @@ Value setting(const Value& user, const char* name) {
   return derefOpt(user, "settings", "talvo", name);
 }
 
-Behavior<Value, bool> fieldB(ZuUser& user, const std::string& path) {
-  return user.documents().fieldValueB(UserFields::kType, user.id(), path);
+Behavior<Value> fieldB(ZuUser& user, const std::string& path) {
+  return user.documents().fieldB(UserFields::kType, user.id(), path);
 }
 
 /// Returns a number that the service has set for the account.
@@ -160,9 +159,7 @@ Running<void> ZuUserSettings::setActivityBookmarkP(ZuUser& user, std::string cat
 }
 
 Behavior<Value> ZuUserSettings::getActivityBookmarkB(ZuUser& user, const std::string& catalogId) {
-  return fieldB(user, "settings/talvo/activity_bookmarks/" + catalogId)->mapB([](Value bookmark) {
-    return bookmark;
-  });
+  return fieldB(user, "settings/talvo/activity_bookmarks/" + catalogId);
 }
 
 Behavior<Value> ZuUserSettings::vantrelOptInB(ZuUser& user) {

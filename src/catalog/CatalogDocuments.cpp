@@ -2,7 +2,6 @@
 
 #include "core/HxArguments_uuid.h"
 #include "documents/Document.h"
-#include "reactive/Coroutine.h"
 
 namespace talvo {
 

@@ -80,8 +80,7 @@ struct CatalogFixture : sim::Simulated {
   }
   /// Writes a document of the catalog, or changes it.
   void write(std::string_view type, const std::string& id, const Table& overlay) {
-    catalog->shared()->docStore().applyOverlayToDocumentP(
-        {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+    catalog->shared()->docStore().editP(type, id, overlay);
   }
   /// Adds a photo that can be shown, with this capture date. The overlay can add further fields.
   /// Returns the photo's id.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/LkDate.h"
@@ -38,7 +39,7 @@ void tellTime(double seconds) {
 }  // namespace
 
 std::vector<Entry> EventGrouping::byDate(const Rows& rows) {
-  const double begin = LkDate::timeNowForAnimation();
+  const double begin = HxTimer::now();
   // If an earlier day joins an event, the event moves to the end of the list. Its old entry stays
   // behind as std::nullopt, so that the positions of the others don't change.
   std::vector<std::optional<Entry>> entries;
@@ -64,7 +65,7 @@ std::vector<Entry> EventGrouping::byDate(const Rows& rows) {
   std::vector<Entry> result;
   for (auto& entry : entries)
     if (entry) result.push_back(std::move(*entry));
-  tellTime(LkDate::timeNowForAnimation() - begin);
+  tellTime(HxTimer::now() - begin);
   return result;
 }
 

@@ -17,9 +17,7 @@ using HxActivity::DayOf;
 using HxActivity::Positions;
 using LkTableUtils::derefOpt;
 
-std::string textAt(const Value& value) { return value.isText() ? std::string(value.text()) : ""; }
-
-std::string userOf(const Table& event) { return textAt(derefOpt(event, "users", 1, "id")); }
+std::string userOf(const Table& event) { return derefOpt(event, "users", 1, "id").textOrEmpty(); }
 
 /// A list without duplicates. Records are compared by their id.
 struct Gathered {
@@ -38,11 +36,11 @@ Table byName(const Table& users) {
   std::vector<Value> sorted(users.items().begin(), users.items().end());
   std::ranges::stable_sort(sorted, [](const Value& a, const Value& b) {
     for (const char* key : {"first_name", "last_name"}) {
-      int order = LkStringUtils::localizedStandardStringCompare(textAt(derefOpt(a, key)),
-                                                                textAt(derefOpt(b, key)));
+      int order = LkStringUtils::localizedStandardStringCompare(derefOpt(a, key).textOrEmpty(),
+                                                                derefOpt(b, key).textOrEmpty());
       if (order != 0) return order < 0;
     }
-    return textAt(derefOpt(a, "id")) < textAt(derefOpt(b, "id"));
+    return derefOpt(a, "id").textOrEmpty() < derefOpt(b, "id").textOrEmpty();
   });
   return Table::list(Args(sorted.data(), sorted.size()));
 }
@@ -83,7 +81,7 @@ Table candidatesOf(const GroupingRule& rule, const Table& events, const Position
     const Value& date = event["date"];
     const std::string key =
         rule.keyOf(event) + "\n" +
-        dayOf(date.isNumber() ? LkDate::timeInIso8601Format(date.number()) : textAt(date));
+        dayOf(date.isNumber() ? LkDate::timeInIso8601Format(date.number()) : date.textOrEmpty());
     auto [known, isNew] = byKey.emplace(key, groups.size());
     if (isNew) groups.emplace_back();
     groups[known->second].push_back(position);
@@ -105,12 +103,14 @@ Table candidatesOf(const GroupingRule& rule, const Table& events, const Position
 
 std::string idOf(const Table& item) {
   std::string text;
-  for (const char* key : {"type", "date", "bookmark"}) text += textAt(item[key]);
+  for (const char* key : {"type", "date", "bookmark"}) text += item[key].textOrEmpty();
   if (item["users"].isTable())
-    for (const Value& user : item["users"].table().items()) text += textAt(derefOpt(user, "id"));
+    for (const Value& user : item["users"].table().items())
+      text += derefOpt(user, "id").textOrEmpty();
   if (item["photos"].isTable())
-    for (const Value& photo : item["photos"].table().items()) text += textAt(photo);
-  text += textAt(derefOpt(item, "comment", "id")) + textAt(derefOpt(item, "album", "id"));
+    for (const Value& photo : item["photos"].table().items()) text += photo.textOrEmpty();
+  text +=
+      derefOpt(item, "comment", "id").textOrEmpty() + derefOpt(item, "album", "id").textOrEmpty();
   return HxDigest::digest(text, "MD5").hex;
 }
 
@@ -138,13 +138,13 @@ Table HxActivity::rollUpFavoritesByUserId(const Table& events, const Positions& 
 }
 Table HxActivity::rollUpFavoritesByPhotoId(const Table& events, const Positions& used,
                                            const DayOf& dayOf) {
-  auto keyOf = [](const Table& event) { return textAt(derefOpt(event, "photos", 1)); };
+  auto keyOf = [](const Table& event) { return derefOpt(event, "photos", 1).textOrEmpty(); };
   return candidatesOf({"new favorite", "byPhotoId", keyOf}, events, used, dayOf);
 }
 Table HxActivity::rollUpAlbumAssetsByUserId(const Table& events, const Positions& used,
                                             const DayOf& dayOf) {
   auto keyOf = [](const Table& event) {
-    return textAt(derefOpt(event, "album", "id")) + userOf(event);
+    return derefOpt(event, "album", "id").textOrEmpty() + userOf(event);
   };
   return candidatesOf({"new asset in album", "byUserId", keyOf}, events, used, dayOf);
 }

@@ -1,4 +1,5 @@
 #include "catalog/IndexTables.h"
+#include "core/Contains.h"
 #include "core/LkLogging.h"
 #include "core/Universe.h"
 #include "documents/AlbumFields.h"
@@ -37,7 +38,7 @@ void mapUploadStatus(const Table& document, Emit& emit) {
   const Text type = Document::typeOf(document);
   constexpr Text kSent[] = {Document::kAsset, Document::kAlbum, Document::kAlbumAsset,
                             Document::kSpace, Document::kComment};
-  if (!hasUploadStatus(document) || std::ranges::find(kSent, type) == std::end(kSent)) return;
+  if (!hasUploadStatus(document) || !contains(kSent, type)) return;
   const std::string status = calculateUploadStatus(document);
   if (status == "uploaded") return;
   uploadLog().debug("docValue = %s\n\nuploadStatus = %s\n\n", document, status);

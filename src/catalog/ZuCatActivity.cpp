@@ -63,6 +63,25 @@ Behavior<Rows> rowsB(Catalog& catalog, const Source& source, const std::string& 
       {catalog.zuUserId(), fromDay}, {.calm = kCalm});
 }
 
+/// The rows of each source from the cutoff on. Unknown until the index has answered.
+AnyBehavior latestRowsB(Catalog& catalog, int limit) {
+  Values arguments;
+  for (size_t i = 0; i < std::size(kSources); i++) {
+    arguments.push(catalog.zuUserId());
+    arguments.push(limit - 1);
+  }
+  const AnyBehavior cutoff = catalog.indexStore().queryB(cutoffQuery(), arguments, {.calm = kCalm});
+  return cutoff->closingMapSwitchB([catalog = Weak(&catalog)](Value answer) -> AnyBehavior {
+    Ref<Catalog> open = catalog.lock();
+    if (!Parameter<Rows>::fits(answer) || !open) return LkReactive::constantB({HxUnknown::value()});
+    // The day in UTC, like the times in the index.
+    const std::string day(Parameter<Rows>::read(answer)[0].text(0).substr(0, 10));
+    Values sources;
+    for (const Source& source : kSources) sources.push(rowsB(*open, source, day));
+    return LkReactive::argTupleB(sources, /*autoClose=*/true);
+  });
+}
+
 /// Adds the names of the users to the items, from the catalog's list of users.
 Table named(const Table& items, const Value& users) {
   if (!users.isTable()) return items;
@@ -93,35 +112,14 @@ Table named(const Table& items, const Value& users) {
 /// meanwhile, the latest are sent after it.
 class Feed final : public Closeable {
  public:
-  Feed(Catalog& catalog, int limit) : userId_(catalog.zuUserId()) {
-    const Values cutoffArguments = [&] {
-      Values arguments;
-      for (size_t i = 0; i < std::size(kSources); i++) {
-        arguments.push(userId_);
-        arguments.push(limit - 1);
-      }
-      return arguments;
-    }();
-    rows_ = catalog.indexStore()
-                .queryB(cutoffQuery(), cutoffArguments, {.calm = kCalm})
-                ->get()
-                ->closingMapSwitchB([catalog = Weak(&catalog)](Value answer) -> AnyBehavior {
-                  Ref<Catalog> open = catalog.lock();
-                  if (!Parameter<Rows>::fits(answer) || !open)
-                    return LkReactive::constantB({HxUnknown::value()});
-                  // The day in UTC, like the times in the index.
-                  const std::string day(Parameter<Rows>::read(answer)[0].text(0).substr(0, 10));
-                  Values sources;
-                  for (const Source& source : kSources) sources.push(rowsB(*open, source, day));
-                  return LkReactive::argTupleB(sources, /*autoClose=*/true);
-                });
+  Feed(Catalog& catalog, int limit)
+      : userId_(catalog.zuUserId()), rows_(latestRowsB(catalog, limit)) {
     rows_->onDataB([this](Args rows) { receiveRows(rows); });
-    const Values inputs = {items_, ZuCatUsers::catalogUsersB(catalog)};
     named_ = Behavior<Table>(LkReactive::callB(
         [](Value items, Value users) -> Value {
           return items.isTable() ? Value(named(items.table(), users)) : items;
         },
-        inputs));
+        {items_, ZuCatUsers::catalogUsersB(catalog)}));
     // The feed closes when nobody shows it any more.
     (*named_).addCloseAction([self = Weak(this)] {
       if (self) self.get()->close();
@@ -162,7 +160,7 @@ class Feed final : public Closeable {
 
   const std::string userId_;
   const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(kWorker);
-  AnyBehavior rows_;
+  const AnyBehavior rows_;
   Values latest_;  // packed rows that the worker hasn't seen
   ActionSlot request_;
   Variable<Value> items_{HxUnknown::value()};

@@ -36,9 +36,7 @@ Behavior<Value> getB(Catalog& catalog, std::string_view albumId, const Field<boo
           [catalog = Weak(&catalog), path = field.path()](Value space) -> Behavior<Value> {
             Ref<Catalog> open = catalog.lock();
             if (!space.isText() || !open) return Behavior<Value>(LkReactive::constantB());
-            return open->docStore()
-                .fieldValueB(Document::kSpace, space.text(), path)
-                ->mapB([](Value value) { return value; });
+            return open->docStore().fieldB(Document::kSpace, space.text(), path);
           });
 }
 

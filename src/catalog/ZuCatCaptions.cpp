@@ -24,9 +24,7 @@ Promise<Value> ZuCatCaptions::getAssetCaptionP(Catalog& catalog, std::string_vie
 }
 
 Behavior<Value> ZuCatCaptions::getAssetCaptionB(Catalog& catalog, std::string_view assetId) {
-  return catalog.docStore()
-      .fieldValueB(Document::kAsset, assetId, AssetFields::caption.path())
-      ->mapB([](Value caption) { return caption; });
+  return catalog.docStore().fieldB(Document::kAsset, assetId, AssetFields::caption.path());
 }
 
 }  // namespace talvo

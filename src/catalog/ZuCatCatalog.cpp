@@ -3,12 +3,12 @@
 #include <charconv>
 
 #include "accounts/ServiceError.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogIndexDefinitions.h"
 #include "catalog/ZuCatalogList.h"
 #include "docstore/slots/HxDocStore.h"
-#include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkFileUtils.h"
@@ -135,15 +135,12 @@ AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
     syncError->onDataE([own = catalog.accessErrorB()](const Value& error) {
       if (error == false) own.set(false);
     });
-    const Values inputs = {catalog.zuHostIsReachableB()->relayB(),
-                           ZuCatSyncStatus::syncEnabledB(catalog),
-                           ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
-                           wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
-                           syncError,
-                           catalog.hasBeenDeletedB(),
-                           catalog.accessErrorB()->relayB()};
-    shared = LkReactive::callB(&mergeResults, inputs);
-    for (const Value& input : inputs) shared->addCloseTarget(input.as<Closeable>());
+    shared = closingCallB(
+        &mergeResults,
+        {catalog.zuHostIsReachableB()->relayB(), ZuCatSyncStatus::syncEnabledB(catalog),
+         ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
+         wompa.requestB(WompaMessages::existsOnZuB(id), {true}), syncError,
+         catalog.hasBeenDeletedB(), catalog.accessErrorB()->relayB()});
   }
   return shared->relayB(/*autoClose=*/true);
 }

@@ -38,7 +38,7 @@ class CollectionInfos {
  public:
   /// `head` has the fields that each collection info gets in addition to its photos.
   explicit CollectionInfos(Table head) : head_(std::move(head)) {}
-  Table operator()(const Value& rows);
+  Table operator()(const Value& answer);
 
  private:
   /// Reuses the records of photos whose rows haven't changed. Otherwise one changed photo would
@@ -100,6 +100,6 @@ const Builder& getBuilder(std::string_view view);
 /// Returns a collection info for screens that show who added and who likes a photo. The rows have
 /// the columns docId, aspectRatio, favoritedCount, captureDate, importedBy, favoritedUsers and
 /// contentType.
-Table maelstra_makeCollectionInfo(const Value& rows);
+Table maelstra_makeCollectionInfo(const Value& answer);
 
 }  // namespace talvo::ZuCatCollectionQueries

@@ -2,7 +2,6 @@
 
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatCollectionQueries.h"
-#include "core/HxUnknown.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
@@ -136,11 +135,6 @@ Promise<Table> ZuCatCollections::collectionInfoP(Catalog& catalog, std::string_v
 
 // The grid.
 
-Behavior<Rows> ZuCatCollections::globalGridRowsB(Catalog& catalog, const PhotoScope& scope,
-                                                 Order order) {
-  return gridQuery(scope, order).askB(catalog.indexStore());
-}
-
 Behavior<Value> ZuCatCollections::encodedGridB(Catalog& catalog, std::string_view encoder,
                                                const PhotoScope& scope, Order order) {
   const PhotoQuery query = gridQuery(scope, order);
@@ -149,7 +143,7 @@ Behavior<Value> ZuCatCollections::encodedGridB(Catalog& catalog, std::string_vie
 
 Behavior<Table> ZuCatCollections::globalGridCollectionInfoB(Catalog& catalog,
                                                             const PhotoScope& scope, Order order) {
-  return infoB(globalGridRowsB(catalog, scope, order), infosOf("grid"));
+  return infoB(gridQuery(scope, order).askB(catalog.indexStore()), infosOf("grid"));
 }
 
 Promise<Table> ZuCatCollections::globalGridCollectionInfoP(Catalog& catalog,

@@ -39,10 +39,8 @@ Promise<Table> collectionInfoP(Catalog& catalog, std::string_view view,
 // The grid, sorted by capture date.
 
 enum class Order : uint8_t { latestFirst, earliestFirst };
-/// The index rows of the grid's photos, with the columns in ZuCatCollectionQueries::kPhotoColumns.
-Behavior<Rows> globalGridRowsB(Catalog& catalog, const PhotoScope& scope = {},
-                               Order order = Order::latestFirst);
-/// The grid's rows, converted by an encoder on the index's worker (HxIndexStore.h).
+/// The grid's rows in the index, with the columns in ZuCatCollectionQueries::kPhotoColumns,
+/// converted by an encoder on the index's worker (HxIndexStore.h).
 Behavior<Value> encodedGridB(Catalog& catalog, std::string_view encoder,
                              const PhotoScope& scope = {}, Order order = Order::latestFirst);
 Behavior<Table> globalGridCollectionInfoB(Catalog& catalog, const PhotoScope& scope = {},

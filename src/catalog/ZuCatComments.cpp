@@ -171,15 +171,12 @@ Behavior<Value> ZuCatComments::getCommentsOnAssetB(Catalog& catalog, std::string
                                                    const Sources& sources) {
   Values arguments{assetId};
   const std::string condition = conditionFor(sources, arguments);
-  const Values inputs = {
-      catalog.indexStore().queryB(
-          std::string(kWithSources) + kCommentFields + kJoined + condition +
-              " GROUP BY comment.docId ORDER BY comment.spaceId, comment.created",
-          arguments),
-      catalog.indexStore().queryB(kSharedAlbums, {assetId})};
-  AnyBehavior groups = LkReactive::callB(&groupsOf, inputs);
-  for (const Value& input : inputs) groups->addCloseTarget(input.as<Closeable>());
-  return Behavior<Value>(groups);
+  return Behavior<Value>(closingCallB(
+      &groupsOf, {catalog.indexStore().queryB(
+                      std::string(kWithSources) + kCommentFields + kJoined + condition +
+                          " GROUP BY comment.docId ORDER BY comment.spaceId, comment.created",
+                      arguments),
+                  catalog.indexStore().queryB(kSharedAlbums, {assetId})}));
 }
 
 constexpr const char* kInAlbum = R"(

@@ -10,7 +10,6 @@
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
-#include "documents/UserFields.h"
 #include "transfers/AssetPicture.h"
 #include "util/LkJsonDecoder.h"
 
@@ -91,9 +90,8 @@ Promise<Table> changeDetailsP(Catalog& catalog, std::string photoId) {
   if (!links.isTable()) co_return fail("Could not fetch links for this asset.");
   const auto conflict = Document::conflict.in(photo);
   if (!conflict) co_return fail("This photo does not have a conflict.");
-  const Value by = derefOpt(links, "/rels/latest_revision", "created_by");
-  const std::string creator =
-      by.isText() ? std::string(by.text().substr(by.text().rfind('/') + 1)) : "";
+  const std::string by = derefOpt(links, "/rels/latest_revision", "created_by").textOrEmpty();
+  const std::string creator = by.substr(by.rfind('/') + 1);
   if (!HxArguments_uuid::isUuid(std::string_view(creator)))
     co_return fail("Could not tell who changed this asset.");
 

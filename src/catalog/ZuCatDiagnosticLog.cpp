@@ -9,7 +9,6 @@
 #include "catalog/ZuCatSelection.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatUsers.h"
-#include "reactive/Coroutine.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 

@@ -65,25 +65,26 @@ Table ZuCatImport::autoImportEdit(const char* key, std::string_view fact) {
           {"overlay", Table{{"_localOnly", Table{{key, fact}}}}}};
 }
 
-Promise<Value, Value> ZuCatImport::hasPhotoBySha256P(Catalog& catalog, std::string_view digest) {
-  checkDigest(digest, "hasPhotoBySha256P");
-  return findP(catalog, "importSource", std::string(digest));
+Promise<Value, Value> ZuCatImport::hasPhotoBySha256P(Catalog& catalog, std::string_view sha256) {
+  checkDigest(sha256, "hasPhotoBySha256P");
+  return findP(catalog, "importSource", std::string(sha256));
 }
 
-Promise<Value> ZuCatImport::hasPhotoByLocalUrlP(Catalog& catalog, std::string_view url) {
-  checkText(url, "hasPhotoByLocalUrlP", "localUrl");
-  return findByUrlP(catalog, "importSource", url);
+Promise<Value> ZuCatImport::hasPhotoByLocalUrlP(Catalog& catalog, std::string_view localUrl) {
+  checkText(localUrl, "hasPhotoByLocalUrlP", "localUrl");
+  return findByUrlP(catalog, "importSource", localUrl);
 }
 
 Promise<Value, Value> ZuCatImport::hasAutoImportedPhotoWithSha256P(Catalog& catalog,
-                                                                   std::string_view digest) {
-  checkDigest(digest, "hasAutoImportedPhotoWithSha256P");
-  return findAutoImportedP(catalog, std::string(digest));
+                                                                   std::string_view sha256) {
+  checkDigest(sha256, "hasAutoImportedPhotoWithSha256P");
+  return findAutoImportedP(catalog, std::string(sha256));
 }
 
-Promise<Value> ZuCatImport::hasAutoImportedPhotoAtUrlP(Catalog& catalog, std::string_view url) {
-  checkText(url, "hasAutoImportedPhotoAtUrlP", "localUrl");
-  return findAutoImportedByUrlP(catalog, std::string(url));
+Promise<Value> ZuCatImport::hasAutoImportedPhotoAtUrlP(Catalog& catalog,
+                                                       std::string_view localUrl) {
+  checkText(localUrl, "hasAutoImportedPhotoAtUrlP", "localUrl");
+  return findAutoImportedByUrlP(catalog, std::string(localUrl));
 }
 
 constexpr const char* kAutoImportedUrls = R"(
@@ -94,14 +95,14 @@ Promise<Rows> ZuCatImport::autoImportedUrlsP(Catalog& catalog) {
   return catalog.indexStore().queryP(kAutoImportedUrls);
 }
 
-Running<void> ZuCatImport::recordAutoImportUrl(Catalog& catalog, std::string_view url) {
-  checkText(url, "recordAutoImportUrl", "localUrl");
-  return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("localUrl", url));
+Running<void> ZuCatImport::recordAutoImportUrl(Catalog& catalog, std::string_view localUrl) {
+  checkText(localUrl, "recordAutoImportUrl", "localUrl");
+  return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("localUrl", localUrl));
 }
 
-Running<void> ZuCatImport::recordAutoImportSha256(Catalog& catalog, std::string_view digest) {
-  checkDigest(digest, "recordAutoImportSha256");
-  return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("sha256", digest));
+Running<void> ZuCatImport::recordAutoImportSha256(Catalog& catalog, std::string_view sha256) {
+  checkDigest(sha256, "recordAutoImportSha256");
+  return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("sha256", sha256));
 }
 
 }  // namespace talvo

@@ -79,10 +79,6 @@ Behavior<Value, Value> ZuCatSyncStatus::downloadingFromZuProgressB(Catalog& cata
 }
 
 Behavior<Value, Value> ZuCatSyncStatus::uploadingToZuProgressB(Catalog& catalog) {
-  const Values inputs = {
-      catalog.indexStore().queryB(
-          "SELECT count(*) FROM zuUploadStatus WHERE zuUploadStatus != '_conflict'"),
-      ZuUserSettings::getPendingUploadCountB(catalog.zuUser(), catalog.getCatalogId())};
   auto progress = [catalog = Weak(&catalog), before = std::optional<int64_t>()](
                       Value answer, Value counted) mutable -> Values {
     if (!Parameter<Rows>::fits(answer) || !counted.isNumber()) return {false};
@@ -99,9 +95,11 @@ Behavior<Value, Value> ZuCatSyncStatus::uploadingToZuProgressB(Catalog& catalog)
     if (all == 0) return {false};
     return {(all - std::min(all, static_cast<double>(remaining))) / all, all};
   };
-  AnyBehavior result = LkReactive::callB(progress, inputs);
-  for (const Value& input : inputs) result->addCloseTarget(input.as<Closeable>());
-  return Behavior<Value, Value>(result);
+  return Behavior<Value, Value>(closingCallB(
+      progress,
+      {catalog.indexStore().queryB(
+           "SELECT count(*) FROM zuUploadStatus WHERE zuUploadStatus != '_conflict'"),
+       ZuUserSettings::getPendingUploadCountB(catalog.zuUser(), catalog.getCatalogId())}));
 }
 
 Behavior<bool> ZuCatSyncStatus::hasCompletedInitialSyncB(Catalog& catalog) {

@@ -11,7 +11,6 @@
 #include "documents/UserFields.h"
 #include "reactive/SharedBehavior.h"
 #include "util/LkIdGenerator.h"
-#include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
 #include "util/LkStringUtils.h"
 
@@ -152,9 +151,7 @@ Promise<void> renameP(Catalog& catalog, std::string name) {
 
 Behavior<Value> ZuCatUsers::catalogUsersB(Catalog& catalog) {
   return catalog.state<State>().users.get([&] {
-    return catalog.docStore()
-        .fieldValueB(Document::kCatalog, catalog.getCatalogId(), "catalogUsers")
-        ->mapB([](Value users) { return users; });
+    return catalog.docStore().fieldB(Document::kCatalog, catalog.getCatalogId(), "catalogUsers");
   });
 }
 

@@ -109,9 +109,7 @@ Table entryOf(const std::string& id, const Table& catalog, const Value& base) {
 bool isBefore(const Value& a, const Value& b) {
   auto key = [](const Value& entry) {
     const Table& catalog = entry.table();
-    auto text = [&](const char* field) {
-      return catalog[field].isText() ? std::string(catalog[field].text()) : "";
-    };
+    auto text = [&](const char* field) { return catalog[field].textOrEmpty(); };
     return std::pair(LkStringUtils::lower(text("name")), text("url"));
   };
   return key(a) < key(b);
@@ -129,10 +127,7 @@ Table contentOf(const Value& document) {
 struct BrieflyOpened : DocumentStore::Opened {
   explicit BrieflyOpened(const std::string& catalogId) : Opened(DocumentStore::open(catalogId)) {}
   BrieflyOpened(const BrieflyOpened&) = delete;
-  ~BrieflyOpened() {
-    store->close();
-    if (slots) slots->close();
-  }
+  ~BrieflyOpened() { close(); }
 };
 
 /// Stores the service's data about a catalog in the catalog's own document. The overlay store's
@@ -168,8 +163,7 @@ Promise<void> storeListP(ZuUser& user, Field<Table> field, Table list) {
   list.set("_replace", true);
   Table overlay;
   field.set(overlay, list);
-  user.documents().applyOverlayToDocumentP(
-      {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
+  user.documents().editP(UserFields::kType, user.id(), overlay);
 }
 
 /// Resolves with whether a catalog has the id of somebody who uses this device. It would be stored
@@ -242,9 +236,7 @@ HttpResult changeP(ZuUser& user, std::string url, std::string change) {
 Promise<void> nameOwnerP(ZuUser& user, std::string catalogId) {
   const BrieflyOpened documents(catalogId);
   const Table owner{{"id", "urn:spindara:account:" + user.id()}};
-  co_await documents.store->applyOverlayToDocumentP({{"docType", Document::kCatalog},
-                                                     {"docId", catalogId},
-                                                     {"overlay", Table{{"owner", owner}}}});
+  co_await documents.store->editP(Document::kCatalog, catalogId, {{"owner", owner}});
 }
 
 Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, Table invited) {
@@ -377,8 +369,7 @@ void ZuCatalogList::startWatchingForCatalogUpdates(ZuUser& user, double delay, b
   State& state = user.state<State>();
   if (state.isWatching && !restart) return;
   state.isWatching = true;
-  state.watch = HxTimer::Alarm(HxTimer::dueTick(delay), [&user, &state](HxTimer::End end) {
-    if (end == HxTimer::End::canceled) return;
+  state.watch = HxTimer::alarmAfter(delay, [&user, &state] {
     state.isWatching = false;
     if (ZuAccountService::getCurrentUserId() == user.id()) {
       requestSharedCatalogReload(user);

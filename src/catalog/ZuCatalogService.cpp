@@ -6,8 +6,8 @@
 #include "catalog/ZuCatalogIndexDefinitions.h"
 #include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
-#include "core/HxUnknown.h"
 #include "docstore/slots/HxDocStore.h"
+#include "documents/Document.h"
 #include "runtime/HxReachability.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkDate.h"
@@ -54,8 +54,7 @@ Ref<ZuCatalogServiceImp> sharedFor(std::string_view catalogId, const Ref<ZuUser>
 }
 
 std::string madeFolder(std::string path) {
-  Outcome made = LkFileUtils::mkdir(path);
-  if (made.isError()) throw Error(made.message());
+  LkFileUtils::mkdir(path).valuesOrThrow();
   return path;
 }
 
@@ -108,15 +107,11 @@ void ZuCatalogServiceImp::onClose() {
   reachability_->close();
   if (name_) name_->close();
   index_->close();
-  documents_.store->close();
-  if (documents_.slots) documents_.slots->close();
+  documents_.close();
 }
 
 Behavior<Value> ZuCatalogServiceImp::nameB() {
-  if (!name_)
-    name_ = docStore().fieldValueB("catalog", catalogId_, "name")->mapB([](Value name) {
-      return name;
-    });
+  if (!name_) name_ = docStore().fieldB(Document::kCatalog, catalogId_, "name");
   return name_->relayB();
 }
 

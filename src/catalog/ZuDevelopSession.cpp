@@ -56,10 +56,7 @@ std::string lengthOf(const DataBlob& data) { return std::to_string(data.view().s
 /// Returns the settings that the editor gets.
 Table settingsOf(const Table& photo) {
   const Value& develop = photo["develop"];
-  auto text = [&](const char* key) {
-    const Value value = LkTableUtils::derefOpt(develop, key);
-    return value.isText() ? value : Value("");
-  };
+  auto text = [&](const char* key) { return LkTableUtils::derefOpt(develop, key).textOrEmpty(); };
   return {{"xmpSingleBlock", text("TEMP_XMP")},
           {"xmpBase", text("xmpBase")},
           {"xmpLook", text("xmpLook")},
@@ -81,6 +78,36 @@ struct NewRendition {
   Ref<DataBlob> data;
   std::string md5 = HxDigest::digest(data->view(), "MD5").hex;
 };
+
+Running<Ref<DataBlob>> writeP(LkDataCache& cache, const NewRendition& rendition) {
+  log().debug("writing %s (MD5 = %s)", rendition.picture.name, rendition.md5);
+  if (rendition.data->view().empty())
+    log().warn("Develop handed us a %s that is empty", rendition.picture.name);
+  return cache.putP(rendition.md5, rendition.data);
+}
+
+/// Returns what the diagnostic log shows of new settings.
+Table recordOf(const ZuDevelopSession::NewSettings& settings) {
+  return {{"newBaseSettings", settings.xmpBase},
+          {"newLookSettings", settings.xmpLook},
+          {"newUserOrientation", settings.userOrientation},
+          {"croppedWidth", orNil(settings.croppedWidth)},
+          {"croppedHeight", orNil(settings.croppedHeight)},
+          {"negativeIsInadequate", orNil(settings.negativeIsInadequate.has_value())},
+          {"newPreview", lengthOf(*settings.preview)},
+          {"newThumbnail", lengthOf(*settings.thumbnail)},
+          {"newHighDpiThumbnail", lengthOf(*settings.highDpiThumbnail)}};
+}
+
+/// Returns a function that notes the outcome of a step in `status`.
+auto recorder(Table status, const char* step) {
+  return [status, step](const Outcome& outcome) mutable {
+    const auto* data = outcome[0].as<DataBlob>();
+    status.set(step, std::string(outcome.status()) + " (" +
+                         (data ? lengthOf(*data) : outcome[0].toText()) + ") at " +
+                         LkDate::timeInIso8601Format());
+  };
+}
 
 /// Sets a field, or removes the value of an earlier edit.
 template <class T>
@@ -171,51 +198,28 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
 
   log().debug("New base settings: %s", settings.xmpBase);
   log().debug("New look settings: %s", settings.xmpLook);
-  Table status;
-  logDevelopSessionInfo(
-      {{"exitStatus", "saveAndClose"},
-       {"timeAtExit", LkDate::timeInIso8601Format()},
-       {"changes", Table{{"newBaseSettings", settings.xmpBase},
-                         {"newLookSettings", settings.xmpLook},
-                         {"newUserOrientation", settings.userOrientation},
-                         {"croppedWidth", orNil(settings.croppedWidth)},
-                         {"croppedHeight", orNil(settings.croppedHeight)},
-                         {"negativeIsInadequate", orNil(settings.negativeIsInadequate.has_value())},
-                         {"newPreview", lengthOf(*settings.preview)},
-                         {"newThumbnail", lengthOf(*settings.thumbnail)},
-                         {"newHighDpiThumbnail", lengthOf(*settings.highDpiThumbnail)}}},
-       {"saveStatus", status}});
-  auto recordAs = [status](const char* name) {
-    return [status, name](const Outcome& outcome) {
-      Table noted = status;
-      const auto* data = outcome[0].as<DataBlob>();
-      noted.set(name, std::string(outcome.status()) + " (" +
-                          (data ? lengthOf(*data) : outcome[0].toText()) + ") at " +
-                          LkDate::timeInIso8601Format());
-    };
-  };
+  const Table status;
+  logDevelopSessionInfo({{"exitStatus", "saveAndClose"},
+                         {"timeAtExit", LkDate::timeInIso8601Format()},
+                         {"changes", recordOf(settings)},
+                         {"saveStatus", status}});
 
   // The document is written after the preview and the thumbnail, because it refers to them. It
   // doesn't wait for the large thumbnail, which can be made again.
   const NewRendition newPreview{AssetPicture::kPreview, settings.preview};
   const NewRendition newThumbnail{AssetPicture::kThumbnail, settings.thumbnail};
   const NewRendition newThumbnail2x{AssetPicture::kThumbnail2x, settings.highDpiThumbnail};
-  auto write = [cache = catalog_->docStore().dataCache()](const NewRendition& rendition) {
-    return [cache, rendition] {
-      log().debug("writing %s (MD5 = %s)", rendition.picture.name, rendition.md5);
-      if (rendition.data->view().empty())
-        log().warn("Develop handed us a %s that is empty", rendition.picture.name);
-      return cache->putP(rendition.md5, rendition.data);
-    };
-  };
-  auto written = write(newPreview)()
-                     ->observeP(recordAs("preview"))
-                     ->mapDataP(write(newThumbnail))
-                     ->observeP(recordAs("thumbnail"));
-  written->mapDataP(write(newThumbnail2x))->observeP(recordAs("thumbnail2x"))->runUntilDone();
+  const auto cache = catalog_->docStore().dataCache();
+  auto written = writeP(*cache, newPreview)
+                     ->observeP(recorder(status, "preview"))
+                     ->mapDataP([=] { return writeP(*cache, newThumbnail); })
+                     ->observeP(recorder(status, "thumbnail"));
+  written->mapDataP([=] { return writeP(*cache, newThumbnail2x); })
+      ->observeP(recorder(status, "thumbnail2x"))
+      ->runUntilDone();
 
   const Table edit = editOf(*catalog_, settings, {&newPreview, &newThumbnail, &newThumbnail2x});
-  return saveP(written, edit)->observeP(recordAs("docValue"));
+  return saveP(written, edit)->observeP(recorder(status, "docValue"));
 }
 
 Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table save) {

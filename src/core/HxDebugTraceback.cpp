@@ -10,6 +10,7 @@
 #include <mutex>
 #include <vector>
 
+#include "core/Contains.h"
 #include "core/Universe.h"
 
 namespace talvo {
@@ -70,7 +71,7 @@ std::string demangled(const char* name) {
 /// only forward calls, are left out.
 bool isWorthALine(std::string_view path, std::string_view file) {
   constexpr std::string_view kPlumbing[] = {"Call.h", "Ref.h", "Universe.h"};
-  return path.starts_with("src/") && std::ranges::find(kPlumbing, file) == std::end(kPlumbing);
+  return path.starts_with("src/") && !contains(kPlumbing, file);
 }
 
 /// The program's debug information. It is loaded once for the whole program instead of once for
@@ -182,7 +183,7 @@ std::string Traceback::toText(std::initializer_list<std::string_view> folded) co
     if (foldedCount > 0) text += "\n" + lastFolded;
   };
   for (const Frame& frame : frames()) {
-    if (folds && std::ranges::find(folded, moduleOf(frame)) != folded.end()) {
+    if (folds && contains(folded, moduleOf(frame))) {
       foldedCount++;
       lastFolded = textOf(frame);
       continue;

@@ -26,8 +26,6 @@ class Timers final : public ModuleState {
 
   void releaseObjects() override { auto waiting = std::exchange(waiting_, {}); }
 
-  double now() const { return universe_.process().clock().monotonic(); }
-
   uint64_t add(int64_t tick, std::function<void(End)> callback) {
     if (isShutDown_) throw Error("HxTimer: the thread is ending");
     waiting_.emplace(Key(tick, ++lastNumber_), std::move(callback));
@@ -74,20 +72,25 @@ class Timers final : public ModuleState {
   bool isShutDown_ = false;
 };
 
+std::function<void(End)> whenDue(std::function<void()> work) {
+  return [work = std::move(work)](End end) {
+    if (end == End::due && work) work();
+  };
+}
+
 }  // namespace
+
+double now() { return Universe::current().process().clock().monotonic(); }
 
 void afterDelayDo(double seconds, std::function<void()> work) {
   if (!(seconds > 0)) throw Error("HxTimer.afterDelayDo: delay must be a positive number");
-  Timers::current().add(dueTick(seconds), [work = std::move(work)](End end) {
-    if (end == End::due && work) work();
-  });
+  Timers::current().add(dueTick(seconds), whenDue(std::move(work)));
 }
 
 int64_t dueTick(double seconds) {
   // A time that no clock ever reaches. It limits very long delays.
   constexpr double kNever = 1e15;
-  return static_cast<int64_t>(
-      std::ceil(std::min(kNever, Timers::current().now() + seconds) * kTicksPerSecond));
+  return static_cast<int64_t>(std::ceil(std::min(kNever, now() + seconds) * kTicksPerSecond));
 }
 
 Alarm::Alarm(int64_t tick, std::function<void(End)> callback)
@@ -104,6 +107,10 @@ Alarm& Alarm::operator=(Alarm&& other) noexcept {
 
 void Alarm::cancel() noexcept {
   if (uint64_t number = std::exchange(number_, 0)) Timers::current().cancel({tick_, number});
+}
+
+Alarm alarmAfter(double seconds, std::function<void()> work) {
+  return {dueTick(seconds), whenDue(std::move(work))};
 }
 
 }  // namespace talvo::HxTimer

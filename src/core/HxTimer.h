@@ -13,6 +13,10 @@ namespace talvo::HxTimer {
 /// the delay isn't positive, or if the thread's timers have already been shut down.
 void afterDelayDo(double seconds, std::function<void()> work);
 
+/// Returns a time in seconds that is only useful for measuring durations. It never goes backwards,
+/// as the clock may.
+double now();
+
 // For callers whose timers share a tick or can be canceled, such as promises.
 
 /// Returns the tick at which a delay that begins now ends.
@@ -38,5 +42,8 @@ class Alarm {
   int64_t tick_ = 0;
   uint64_t number_ = 0;  // identifies the waiting callback; 0 if there is none
 };
+
+/// Returns an alarm that runs the function once after the delay, or never if the thread ends first.
+[[nodiscard]] Alarm alarmAfter(double seconds, std::function<void()> work);
 
 }  // namespace talvo::HxTimer

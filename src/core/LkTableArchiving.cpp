@@ -5,6 +5,7 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "core/Contains.h"
 #include "core/Error.h"
 #include "core/Literals.h"
 
@@ -31,7 +32,7 @@ bool isReserved(std::string_view name) noexcept {
   // The first two conditions rule out most names quickly.
   return name.size() < 16 &&
          (kReservedLengths[static_cast<unsigned char>(name[0])] >> name.size() & 1) != 0 &&
-         std::ranges::find(kReserved, name) != std::end(kReserved);
+         contains(kReserved, name);
 }
 
 class Writer {

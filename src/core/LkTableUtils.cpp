@@ -52,10 +52,9 @@ class Comparison {
   }
 
   bool differ(const Value& a, const Value& b, const Path* path) const {
-    if (trace_) {
+    if (trace_)
       print("tables mismatched at key ", path,
             "  left = " + a.toText() + "  right = " + b.toText());
-    }
     return false;
   }
 

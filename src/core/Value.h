@@ -101,6 +101,8 @@ class Value {
 
   /// Returns the table; an empty one if the value isn't a table.
   Table tableOrEmpty() const;
+  /// Returns the text; an empty one if the value isn't a text.
+  std::string textOrEmpty() const { return isText() ? std::string(text()) : std::string(); }
 
   /// Returns the object if it belongs to class T, otherwise null.
   template <class T>

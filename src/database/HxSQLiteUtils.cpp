@@ -14,9 +14,8 @@ CodedValue valueToSqliteValueAndType(const Value& value) {
 
 Value sqliteValueAndTypeToValue(const Value& value, const Value& dataType) {
   if (dataType == "boolean") return value != "false";
-  if (dataType == "table") {
+  if (dataType == "table")
     return LkTableArchiving::simpleTableFromChunkString(value.text()).valuesOrThrow()[0];
-  }
   return value;
 }
 

@@ -32,7 +32,7 @@ LkDatabase::LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bo
       log_(logFor(path)),
       schema_(schema),
       database_(path_),
-      triedToOpenAt_(now()) {
+      triedToOpenAt_(HxTimer::now()) {
   log_.info("Make database");
   schema_.applyTo(database_);
   if (!noStatistics) {
@@ -74,8 +74,8 @@ HxSQLiteDatabase& LkDatabase::connection() {
 
 void LkDatabase::reopenIfReadOnly() {
   constexpr double kPause = 1;  // seconds
-  if (!connection().isReadOnly() || now() < triedToOpenAt_ + kPause) return;
-  triedToOpenAt_ = now();
+  if (!connection().isReadOnly() || HxTimer::now() < triedToOpenAt_ + kPause) return;
+  triedToOpenAt_ = HxTimer::now();
   try {
     // Opening would create the file anew if it has been deleted meanwhile.
     if (!LkFileUtils::exists(path_) || HxSQLiteDatabase(path_).isReadOnly()) return;
@@ -158,8 +158,6 @@ void LkDatabase::Transaction::rollBack() noexcept {
     // SQLite has rolled back already, as when the disk is full, or the connection was closed.
   }
 }
-
-double LkDatabase::now() const { return Universe::current().process().clock().monotonic(); }
 
 std::optional<std::string> LkDatabase::PERF_generateQueryStatsReport() {
   if (!profile_ || hasBeenOrWillBeClosed()) return std::nullopt;

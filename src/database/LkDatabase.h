@@ -18,6 +18,7 @@
 #include <unordered_map>
 
 #include "core/HxCloseSupport.h"
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "core/Outcome.h"
 #include "database/LkDatabaseSchema.h"
@@ -143,7 +144,7 @@ class LkDatabase final : public Closeable {
   template <class F, class... T>
   auto run(std::string_view message, std::string_view sql, F&& use, const T&... values) {
     log_.info(message, sql);
-    double start = profile_ ? now() : 0;
+    double start = profile_ ? HxTimer::now() : 0;
     HxSQLiteStatement& statement = prepared(sql);
     struct Reset {
       HxSQLiteStatement& statement;
@@ -152,15 +153,14 @@ class LkDatabase final : public Closeable {
     bind(statement, values...);
     if constexpr (std::is_void_v<std::invoke_result_t<F&, HxSQLiteStatement&>>) {
       std::invoke(use, statement);
-      if (profile_) profile_->add(sql, now() - start);
+      if (profile_) profile_->add(sql, HxTimer::now() - start);
     } else {
       auto result = std::invoke(use, statement);
-      if (profile_) profile_->add(sql, now() - start);
+      if (profile_) profile_->add(sql, HxTimer::now() - start);
       return result;
     }
   }
   HxSQLiteStatement& prepared(std::string_view sql);
-  double now() const;
   HxSQLiteDatabase& checkedConnection();
   HxSQLiteDatabase& connection();
   void reopenIfReadOnly();

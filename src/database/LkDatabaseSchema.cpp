@@ -6,6 +6,7 @@
 
 #include "database/HxSQLiteUtils.h"
 #include "platform/HxSQLiteDatabase.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -21,16 +22,14 @@ bool isSameWord(std::string_view a, std::string_view b) {
 
 /// Splits an SQL text into words, quoted texts, and single other characters.
 std::vector<std::string_view> wordsOf(std::string_view sql) {
-  auto isInWord = [](char c) {
-    return (c >= '0' && c <= '9') || (lower(c) >= 'a' && lower(c) <= 'z') || c == '_';
-  };
   std::vector<std::string_view> words;
   while (true) {
     sql.remove_prefix(std::min(sql.find_first_not_of(" \t\n\v\f\r;"), sql.size()));
     if (sql.empty()) return words;
     size_t length = 1;
-    if (isInWord(sql[0])) {
-      length = static_cast<size_t>(std::ranges::find_if_not(sql, isInWord) - sql.begin());
+    if (LkStringUtils::isWordCharacter(sql[0])) {
+      const auto end = std::ranges::find_if_not(sql, LkStringUtils::isWordCharacter);
+      length = static_cast<size_t>(end - sql.begin());
     } else if (sql[0] == '\'' || sql[0] == '"') {
       length = std::min(sql.find(sql[0], 1), sql.size() - 1) + 1;
     }
@@ -104,10 +103,9 @@ std::vector<std::string> LkDatabaseSchema::applyTo(HxSQLiteDatabase& database) c
     database.exec("BEGIN IMMEDIATE");
     Changes changes = changesFor(database);
     for (const std::string& statement : changes.statements) database.exec(statement);
-    if (changes.writesVersion) {
+    if (changes.writesVersion)
       database.prepare("INSERT INTO schemaVersion VALUES( ?, ? )")
           .run(currentVersion_, backwardCompatibleToVersion_);
-    }
     database.exec("COMMIT");
     newTables = std::move(changes.newTables);
   }

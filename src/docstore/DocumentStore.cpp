@@ -29,6 +29,11 @@ DocumentStore::Opened DocumentStore::open(std::string_view storeId) {
   return {make<ZuDocStoreViaHxDocStore>(slots, storeId), slots};
 }
 
+void DocumentStore::Opened::close() const {
+  store->close();
+  if (slots) slots->close();
+}
+
 Table DocumentStore::docIdsOf(const Table& edit) {
   auto fail = [](const char* fault) {
     throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));

@@ -5,8 +5,7 @@
 // "ZuDocStore.disable"). DocStoreKind.h describes the difference.
 //
 //   DocumentStore::Opened opened = DocumentStore::open(catalogId);
-//   opened.store->applyOverlayToDocumentP(
-//       {{"docType", "album"}, {"docId", id}, {"overlay", Table{{"name", "Norway"}}}});
+//   opened.store->editP("album", id, {{"name", "Norway"}});
 //   Behavior name = opened.store->fieldValueB("album", id, "name");
 //
 // A write is carried out even if its promise is dropped or the client is closed. A read starts only
@@ -35,9 +34,11 @@ class DocumentStore : public Closeable {
     /// The slot store behind `store`; null for an overlay store. A file that calls `open` has to
     /// include docstore/slots/HxDocStore.h.
     Ref<HxDocStore> slots;
+    /// Closes both stores.
+    void close() const;
   };
-  /// Opens the store of a catalog or a user. Raises an Error if `storeId` is no id. The caller
-  /// closes both stores.
+  /// Opens the store of a catalog or a user, which the caller has to close. Raises an Error if
+  /// `storeId` is no id.
   static Opened open(std::string_view storeId);
 
   virtual const std::string& catalogId() const noexcept = 0;
@@ -60,6 +61,11 @@ class DocumentStore : public Closeable {
   /// of the same field share it. There is no value while the document is missing.
   Behavior<Value, bool> fieldValueB(std::string_view docType, std::string_view docId,
                                     std::string_view fieldPath);
+  /// Follows one field like `fieldValueB`, but without the second value.
+  Behavior<Value> fieldB(std::string_view docType, std::string_view docId,
+                         std::string_view fieldPath) {
+    return fieldValueB(docType, docId, fieldPath)->mapB([](Value value) { return value; });
+  }
   /// Stores the value that the service now has for a document. Local edits that the service doesn't
   /// have yet remain. With the option `clearLocalOverlay`, a value that has changed discards them.
   virtual Running<void> setServerValueP(std::string_view docType, std::string_view docId,
@@ -77,6 +83,10 @@ class DocumentStore : public Closeable {
   /// document is malformed, or if a stored document has another type. ZuDocStoreImp.h describes
   /// further arguments.
   virtual Running<void> applyOverlayToDocumentP(const Table& args) = 0;
+  /// Merges an overlay into one document, as `applyOverlayToDocumentP` does.
+  Running<void> editP(std::string_view docType, std::string_view docId, const Table& overlay) {
+    return applyOverlayToDocumentP({{"docType", docType}, {"docId", docId}, {"overlay", overlay}});
+  }
   /// Carries out a list of edits, each as for `applyOverlayToDocumentP`: all or none. This is much
   /// faster than one by one. An overlay store refuses a list of more than 1000.
   virtual Running<void> applyOverlaysP(const Table& edits) = 0;

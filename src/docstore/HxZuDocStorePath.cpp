@@ -1,6 +1,5 @@
 #include "docstore/HxZuDocStorePath.h"
 
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -20,8 +19,8 @@ std::string dirPathForCatalogId(Uuid catalogId) {
 
 std::vector<std::string> storedIds() {
   std::vector<std::string> ids;
-  for (const auto& [name, kind] : Universe::current().process().platform<Files>().list(
-           LkPathUtils::getStandardFilePath("spindaraDocuments")))
+  for (const auto& [name, kind] :
+       Files::current().list(LkPathUtils::getStandardFilePath("spindaraDocuments")))
     if (HxArguments_uuid::isUuid(std::string_view(name))) ids.push_back(name);
   return ids;
 }

@@ -1,6 +1,7 @@
 #include "docstore/Nesting.h"
 
 #include "core/Error.h"
+#include "docstore/SpecialKeys.h"
 
 namespace talvo::Nesting {
 
@@ -16,8 +17,7 @@ void check(const Value& value, int levels) {
 
 int levelsUnder(const Value& key) {
   constexpr int kForNotes = 5;
-  bool isNote = key.isText() && key.text().starts_with('_');
-  return kDeepest - 1 + (isNote ? kForNotes : 0);
+  return kDeepest - 1 + (isNote(key) ? kForNotes : 0);
 }
 
 void refuse() {

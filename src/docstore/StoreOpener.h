@@ -26,11 +26,11 @@ class StoreOpener {
       : log_(std::move(log)), what_(std::move(what)), make_(std::move(make)) {
     open();
     if (!isInUse_) return;
-    double patience = now() + 10;
+    double patience = HxTimer::now() + 10;
     HxRequestDispatcher::holdUntil(LkPromises::repeatUntilP([this, patience] {
       return HxTimer::afterDelayP(0.05)->mapDataP([this, patience] {
         open();
-        return !isInUse_ || now() > patience;
+        return !isInUse_ || HxTimer::now() > patience;
       });
     }));
   }
@@ -38,7 +38,7 @@ class StoreOpener {
   /// Returns the store, which is opened if need be. Raises an Error if it can't be opened.
   Store& store() {
     constexpr double kPause = 1;  // seconds
-    if (!store_ && !isHalted_ && now() >= failedAt_ + kPause) open();
+    if (!store_ && !isHalted_ && HxTimer::now() >= failedAt_ + kPause) open();
     if (!store_) throw Error(fault_);
     return *store_;
   }
@@ -55,8 +55,6 @@ class StoreOpener {
   }
 
  private:
-  static double now() { return Universe::current().process().clock().monotonic(); }
-
   void open() {
     isInUse_ = false;
     try {
@@ -64,7 +62,7 @@ class StoreOpener {
     } catch (const Error& error) {
       auto* refused = dynamic_cast<const HxSQLiteError*>(&error);
       isInUse_ = refused && refused->isInUse();
-      failedAt_ = now();
+      failedAt_ = HxTimer::now();
       std::string reason = isInUse_ ? "they are in use" : error.message();
       std::string fault = "Can't open the " + what_ + ": " + reason;
       if (fault != fault_) LkLogging::log(log_).error(fault);

@@ -24,9 +24,7 @@ void HxNodeWatcher::recordCreation(Object* node) {
 }
 
 void HxNodeWatcher::scheduleReport() {
-  alarm_ = HxTimer::Alarm(HxTimer::dueTick(kInterval), [this](HxTimer::End end) {
-    if (end == HxTimer::End::due) report();
-  });
+  alarm_ = HxTimer::alarmAfter(kInterval, [this] { report(); });
 }
 
 void HxNodeWatcher::report() {

@@ -144,7 +144,7 @@ TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RowsThatFailHoldUpNobody) {
   // The first task throws, and the next three fail after a minute.
   auto upload = [note = noteRow()](const Table& photo) -> AnyPromise {
     AnyPromise uploaded = note(photo);
-    if (photo[2] == Value(0)) throw Error("The file has gone");
+    if (photo[2] == 0) throw Error("The file has gone");
     return photo[2].number() < 4 ? HxTimer::afterDelayP(60) : uploaded;
   };
   auto scheduler = make<HxQueryDrivenWorkQueueScheduler>(Variable<Table>(photos), 3, 1, upload);

@@ -108,12 +108,13 @@ Promise<void> HxZuBinaryUploader::processResponseP(const Item& item, const std::
 
 Promise<void> HxZuBinaryUploader::markP(const Item& item, const char* field, const Value& value) {
   Table mark{{field, value}};
-  if (item.binaryType == "rendition")
+  if (item.binaryType == "rendition") {
     mark = {{"renditions", Table{{item.renditionType, mark}}}};
-  else if (item.binaryType == "proxy")
+  } else if (item.binaryType == "proxy") {
     mark = {{"proxy", Table{{item.renditionType, mark}}}};
-  else
+  } else {
     mark = {{"master", mark}};
+  }
   return arguments_.docStore
       ->applyOverlayP({{"_id", item.assetId}, {"_slot", "main"}, {"_localOnly", mark}})
       ->mapDataP([](const std::string&) { return Resolved<void>(); });

@@ -4,6 +4,7 @@
 #include <map>
 #include <regex>
 
+#include "core/Contains.h"
 #include "core/Format.h"
 #include "core/HxDebugTraceback.h"
 #include "core/Universe.h"
@@ -43,7 +44,7 @@ std::string sourceLineOf(const Traceback& traceback) {
   for (std::sregex_iterator found(text.begin(), text.end(), kSourceLine), end; found != end;
        ++found) {
     line = found->str();
-    if (std::ranges::find(kPlumbing, found->str(1)) == std::end(kPlumbing)) break;
+    if (!contains(kPlumbing, found->str(1))) break;
   }
   return line;
 }

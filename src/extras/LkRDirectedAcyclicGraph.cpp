@@ -1,19 +1,10 @@
 #include "extras/LkRDirectedAcyclicGraph.h"
 
-#include <algorithm>
-
+#include "core/Contains.h"
 #include "core/Error.h"
 #include "core/HxDebugTraceback.h"
 
 namespace talvo::LkRDirectedAcyclicGraph {
-
-namespace {
-
-bool isAmong(const std::vector<GraphNode*>& nodes, const DAGNode& node) {
-  return std::ranges::find(nodes, &node) != nodes.end();
-}
-
-}  // namespace
 
 DAGNode& DAGFunctions::assertNode(const DAGRef& node, const char* context) const {
   if (!isNode(node))
@@ -52,7 +43,7 @@ void DAGFunctions::addLink(const DAGRef& predecessor, const DAGRef& successor) {
 void DAGFunctions::link(DAGNode& predecessor, DAGNode& successor) {
   if (NodeGraph::isDone(predecessor)) return;
   links_.deepen(predecessor, successor);
-  if (isAmong(NodeGraph::successors(predecessor), successor)) return;
+  if (contains(NodeGraph::successors(predecessor), &successor)) return;
   if (!std::exchange(predecessor.hadSuccessor_, true) && options_.gainedFirstSuccessor)
     options_.gainedFirstSuccessor(predecessor);
   links_.link(predecessor, successor);
@@ -118,7 +109,7 @@ void DAGFunctions::checkDepths(const DAGRef& node) const {
       const int depth = NodeGraph::depth(*successor);
       if (depth != NodeGraph::kBase && depth <= NodeGraph::depth(*reached[i]))
         throw Error("node depth is too small");
-      if (std::ranges::find(reached, successor) == reached.end()) reached.push_back(successor);
+      if (!contains(reached, successor)) reached.push_back(successor);
     }
 }
 
@@ -127,7 +118,7 @@ void DAGFunctions::checkSuccessors(const DAGRef& ref, const std::vector<DAGRef>&
   const std::vector<GraphNode*> actual = NodeGraph::successors(node);
   for (const DAGRef& each : expected) {
     const DAGNode& successor = assertNode(each, "checkSuccessors: successor");
-    if (!isAmong(actual, successor))
+    if (!contains(actual, &successor))
       throw Error("Successor not linked (" + nameOf(node) + " -> " + nameOf(successor) + ")");
   }
   if (actual.size() > expected.size()) throw Error("Only expected successors in list");

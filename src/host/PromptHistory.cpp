@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "util/Json.h"
 #include "util/LkFileUtils.h"
@@ -41,7 +40,7 @@ void PromptHistory::store(const std::vector<std::string>& texts) {
   for (size_t i = texts.size() - std::min(texts.size(), kMost); i < texts.size(); i++)
     if (!hasSecret(texts[i])) kept.append(texts[i]);
   try {
-    auto& files = Universe::current().process().platform<Files>();
+    auto& files = Files::current();
     auto file = files.makeDraft(folder());
     file->restrictToOwner();
     file->write(Json::to_string(kept));

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iostream>
 
+#include "core/Contains.h"
 #include "core/HxTimer.h"
 #include "core/ModuleRegistry.h"
 #include "host/Host.h"
@@ -75,9 +76,10 @@ Arguments readArguments(int count, char** arguments) {
   if (auto command = commands.find(*result.file); command != commands.end()) {
     result.command = command->second;
     result.file.reset();
-  } else if (result.file->find_first_of("./-") == std::string::npos)
+  } else if (result.file->find_first_of("./-") == std::string::npos) {
     throw Error("There is no command " + *result.file + "; to run a script, write ./" +
                 *result.file);
+  }
   while (++i < count) result.rest.emplace_back(arguments[i]);
   return result;
 }
@@ -122,9 +124,8 @@ class Session {
     while (isWell && !isOver()) {
       HxTimer::Alarm hint;
       if (isTalking_)
-        hint = HxTimer::Alarm(HxTimer::dueTick(kHintDelay), [this](HxTimer::End end) {
-          if (end == HxTimer::End::due) terminal_.print({"(still running; Ctrl-C stops it)"});
-        });
+        hint = HxTimer::alarmAfter(
+            kHintDelay, [this] { terminal_.print({"(still running; Ctrl-C stops it)"}); });
       isWell = terminal_.runUntil(universe_, [&] { return isOver() || questions_.isAnyOpen(); });
       if (isWell && questions_.isAnyOpen()) questions_.answerNext(terminal_, universe_);
     }
@@ -144,7 +145,7 @@ class Session {
     isTalking_ = true;
     while (auto text = terminal_.readText(universe_, editor)) {
       constexpr std::string_view kGoodbyes[] = {"exit", "exit()", "quit", "quit()"};
-      if (std::ranges::find(kGoodbyes, *text) != std::end(kGoodbyes)) break;
+      if (contains(kGoodbyes, *text)) break;
       if (*text == "help") text = "help()";
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
     }

@@ -1,6 +1,5 @@
 #include "images/LkExportJpegServiceNativeImp.h"
 
-#include "core/Universe.h"
 #include "images/DevelopSettings.h"
 #include "images/Jpeg.h"
 #include "platform/Files.h"
@@ -12,7 +11,7 @@ namespace {
 
 std::string render(const std::string& originalPath, const Photo& photo) {
   const DevelopSettings settings = DevelopSettings::of(photo.develop);
-  const std::string bytes = Universe::current().process().platform<Files>().read(originalPath);
+  const std::string bytes = Files::current().read(originalPath);
   const Picture picture(bytes);
   return picture.withMetadata(
       Jpeg::encode(settings.applyTo(picture.pixels()), Jpeg::kExportQuality),
@@ -23,8 +22,7 @@ std::string render(const std::string& originalPath, const Photo& photo) {
 
 void renderToFile(const std::string& destination, const std::string& originalPath,
                   const Photo& photo) {
-  Outcome written = LkFileUtils::replaceFile(destination, render(originalPath, photo));
-  if (!written.isData()) throw Error(written.message());
+  LkFileUtils::replaceFile(destination, render(originalPath, photo)).valuesOrThrow();
 }
 
 Ref<DataBlob> renderToData(const std::string& originalPath, const Photo& photo) {

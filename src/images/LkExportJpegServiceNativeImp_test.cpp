@@ -2,7 +2,6 @@
 
 #include "images/DevelopSettings.h"
 #include "images/PicturesFixture.h"
-#include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
 namespace talvo {

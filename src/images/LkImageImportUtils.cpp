@@ -4,6 +4,7 @@
 #include <array>
 #include <set>
 
+#include "core/Contains.h"
 #include "images/Picture.h"
 #include "util/LkFileUtils.h"
 #include "util/LkStringUtils.h"
@@ -24,10 +25,9 @@ std::vector<std::string> getSupportedFileExtensions() {
 bool isVideoFilePath(std::string_view path) { return LkFileUtils::pathHasExtension(path, kVideos); }
 
 bool isRawFilePath(std::string_view path) {
+  const std::string extension = LkFileUtils::extensionOf(path);
   return std::ranges::any_of(std::array{&kDngCodec, &kRawCodec}, [&](const Codec* codec) {
-    return std::ranges::any_of(codec->extensions, [&](std::string_view extension) {
-      return LkFileUtils::pathHasExtension(path, extension);
-    });
+    return contains(codec->extensions, extension);
   });
 }
 

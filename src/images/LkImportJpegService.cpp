@@ -1,6 +1,5 @@
 #include "images/LkImportJpegService.h"
 
-#include "core/Universe.h"
 #include "images/Renditions.h"
 #include "platform/Files.h"
 #include "util/LkData.h"
@@ -10,7 +9,7 @@ namespace talvo::LkImportJpegService {
 namespace {
 
 Ref<DataBlob> readPhoto(const std::string& path) {
-  auto& files = Universe::current().process().platform<Files>();
+  auto& files = Files::current();
   if (auto found = files.attributes(path); found && found->size > kLargestPhoto)
     throw Error("incompatibleFileSize");
   return LkData::make(files.read(path));

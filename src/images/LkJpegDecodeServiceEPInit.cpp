@@ -1,7 +1,6 @@
 #include "images/LkJpegDecodeServiceEPInit.h"
 
 #include "core/ModuleRegistry.h"
-#include "core/Universe.h"
 #include "images/LkImportJpegService.h"
 #include "images/LkJpegDecodeService.h"
 #include "images/Renditions.h"
@@ -20,7 +19,7 @@ MadeRenditions renditionsOf(const std::string& path, bool isVideo, const Table& 
     const Table video = LkImportJpegService::analyzeVideo({{"filePath", path}});
     return Outcome::data(video["thumbData"], video["thumbnail2xData"], video["previewData"]);
   }
-  const std::string bytes = Universe::current().process().platform<Files>().read(path);
+  const std::string bytes = Files::current().read(path);
   Renditions made = Renditions::of(Picture(bytes), DevelopSettings::of(develop));
   return Outcome::data(LkData::make(std::move(made.thumbnail)),
                        LkData::make(std::move(made.thumbnail2x)),

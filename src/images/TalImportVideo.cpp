@@ -1,6 +1,5 @@
 #include "images/TalImportVideo.h"
 
-#include "core/Universe.h"
 #include "images/Renditions.h"
 #include "images/Video.h"
 #include "platform/Files.h"
@@ -37,7 +36,7 @@ Video readVideo(const Table& request) {
     });
   }
   const std::string path(request["filePath"].text());
-  auto& files = Universe::current().process().platform<Files>();
+  auto& files = Files::current();
   const auto file = files.openToRead(path);
   const auto found = files.attributes(path);
   return Video::read(found ? found->size : 0, [&file](uint64_t position, std::span<char> buffer) {

@@ -3,7 +3,6 @@
 #include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
 #include "core/Table.h"
-#include "core/Universe.h"
 #include "docstore/HxZuDocStorePath.h"
 #include "platform/Files.h"
 #include "util/LkData.h"
@@ -37,7 +36,7 @@ Outcome CameraShots::keep(std::string_view catalogId, std::string_view userId,
 }
 
 ImportItem CameraShots::read(const std::string& path) {
-  const std::string bytes = Universe::current().process().platform<Files>().read(path);
+  const std::string bytes = Files::current().read(path);
   const Table record = brisko::decode(bytes)[0].table();
   const Value& time = record["inAppCameraTime"];
   return {.filePath = record["filePath"].toText(),

@@ -33,11 +33,10 @@ Outcome analyze(const ImportItem& item, const std::string& path, const Value& or
   Table analysis = isVideo ? TalImportVideo::analyzeVideo(request)
                            : LkImportJpegService::analyzeImageData(request);
   if (analysis["originalData"].isAbsent()) analysis.set("originalData", original);
-  if (analysis["sha256Hash"].isAbsent()) {
+  if (analysis["sha256Hash"].isAbsent())
     analysis.set("sha256Hash", (data ? HxDigest::digest(data->view(), "SHA256")
                                      : HxDigest::digestFile(path, "SHA256"))
                                    .hex);
-  }
   // The memory card may be removed before the photo is added, so the date is read now.
   if (!item.filePath.empty())
     if (auto attributes = LkFileUtils::fileAttributesAtPath(item.filePath))
@@ -93,8 +92,7 @@ Table HxImport::convertAnalysisInfo(const ImportItem& item, const Table& analysi
   Value contentType = analysis["ContentType"];
   if (!contentType.isText() && fileName.isText())
     contentType = Value(LkImportUtils::contentTypeForFilePath(fileName.text()));
-  if (!fileName.isText())
-    fileName = placeholderName(contentType.isText() ? contentType.text() : "");
+  if (!fileName.isText()) fileName = placeholderName(contentType.textOrEmpty());
   const Value folder = isFile ? toUtf8Text(Value(LkPathUtils::parent(item.filePath))) : Value();
 
   Table fields{

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "core/HxIdle.h"
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "images/LkImportUtils.h"
 #include "import/CameraShots.h"
@@ -10,7 +11,6 @@
 #include "import/ImportReader.h"
 #include "import/ImportSteps.h"
 #include "media/LkAssetsLibraryImportService.h"
-#include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
 
@@ -36,6 +36,16 @@ double priorityOf(const std::string& path) {
   }
 }
 
+/// Stores how many items of a request that has ended were skipped, so that the user hears of it.
+void rememberSkipped(const LkImportHandler& handler) {
+  const size_t skipped = handler.run()->updateStatsAfterCancelation();
+  // The app imports all others by itself when their user signs in again.
+  if (skipped == 0 || handler.kind() != LkImportHandler::Kind::selected) return;
+  const std::string key = ImportMessages::skippedFilesKey(handler.catalog().zuUserId());
+  const Value before = LkPrefs::take(key);
+  LkPrefs::set(key, skipped + (before.isNumber() ? before.number() : 0));
+}
+
 }  // namespace
 
 void ImportQueue::releaseObjects() {
@@ -59,7 +69,7 @@ ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std:
                                         Kind kind) {
   auto handler = make<LkImportHandler>(catalogId, userId, kind, stats_.addImportStatEntry());
   handlers_.push_back(handler);
-  (*handler).addCloseAction([this, identity = handler.get()] {
+  handler->addCloseAction([this, identity = handler.get()] {
     const auto ended = std::ranges::find(handlers_, identity, &Handler::get);
     if (ended == handlers_.end()) return;  // the worker ends
     endedHandlers_.push_back(std::move(*ended));
@@ -172,7 +182,7 @@ void ImportQueue::import(Entry entry) {
   ImportSteps::importItemP(entry.handler->catalog(), entry.item, entry.reading,
                            entry.handler->run())
       ->observeP([=, this](const Outcome& outcome) {
-        const double start = LkDate::timeNowForAnimation();
+        const double start = HxTimer::now();
         report(entry, outcome);
         entry.handler->run()->endStep("reportStatus", start);
         entry.handler->finishedOneImport();
@@ -213,15 +223,6 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
     }
   }
   postProgress("processedQueueEntries");
-}
-
-void ImportQueue::rememberSkipped(const LkImportHandler& handler) {
-  const size_t skipped = handler.run()->updateStatsAfterCancelation();
-  // The app imports all others by itself when their user signs in again.
-  if (skipped == 0 || handler.kind() != Kind::selected) return;
-  const std::string key = ImportMessages::skippedFilesKey(handler.catalog().zuUserId());
-  const Value before = LkPrefs::take(key);
-  LkPrefs::set(key, skipped + (before.isNumber() ? before.number() : 0));
 }
 
 void ImportQueue::complete() {

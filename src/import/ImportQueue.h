@@ -98,8 +98,6 @@ class ImportQueue final : public ModuleState {
   void pump();
   void import(Entry entry);
   void report(const Entry& entry, const Outcome& outcome);
-  /// Stores how many items of a request that has ended were skipped, so that the user hears of it.
-  void rememberSkipped(const LkImportHandler& handler);
   void complete();
 
   Table progress() const;

@@ -1,9 +1,9 @@
 #include "import/ImportSteps.h"
 
 #include "catalog/ZuCatAlbums.h"
+#include "core/HxTimer.h"
 #include "import/HxImport.h"
 #include "import/ImportDuplicates.h"
-#include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
 
@@ -16,14 +16,14 @@ using Run = std::shared_ptr<LkImportStats::Run>;
 /// Starts an asynchronous step, and records how long it takes.
 template <class F>
 auto timed(const Run& run, const char* name, F step) {
-  const double start = LkDate::timeNowForAnimation();
+  const double start = HxTimer::now();
   return step()->observeP([run, name, start](const Outcome&) { run->endStep(name, start); });
 }
 
 /// Runs a synchronous step, and records how long it takes.
 template <class F>
 void timedNow(const Run& run, const char* name, F step) {
-  const double start = LkDate::timeNowForAnimation();
+  const double start = HxTimer::now();
   step();
   run->endStep(name, start);
 }
@@ -37,8 +37,7 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .proxyData = blob("proxyData"),
           .originalData = blob("originalData"),
           .originalPath = item.filePath,
-          .alreadyCopiedPath =
-              analysis["alreadyCopiedPath"].isText() ? analysis["alreadyCopiedPath"].toText() : "",
+          .alreadyCopiedPath = analysis["alreadyCopiedPath"].textOrEmpty(),
           .isAutoImported = item.isAutoImported,
           .isKnownToBeNew = true};
 }

@@ -55,7 +55,7 @@ void start() {
   onMessageNoCancel(importFilesAndFolders, [&queue](Text catalog, Text user, const Table& paths,
                                                     std::optional<Table> options) {
     const Table chosen = options.value_or(Table());
-    auto text = [&](const char* key) { return chosen[key].isText() ? chosen[key].toText() : ""; };
+    auto text = [&](const char* key) { return chosen[key].textOrEmpty(); };
     return queue.importPaths(catalog, user, textsOf(paths),
                              {.wantsAutoCorrect = chosen["autoCorrect"].isTrue(),
                               .albumId = text("albumId"),

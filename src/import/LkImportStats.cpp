@@ -8,7 +8,6 @@
 #include "core/Universe.h"
 #include "platform/HxAppMemoryUsage.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
-#include "util/LkDate.h"
 
 namespace talvo {
 
@@ -53,7 +52,7 @@ void LkImportStats::Run::addSize(double bytes, double pixels) {
 }
 
 void LkImportStats::Run::endStep(const std::string& step, double start) {
-  timings_[step] += LkDate::timeNowForAnimation() - start;
+  timings_[step] += HxTimer::now() - start;
 }
 
 void LkImportStats::Run::count(const char* result, const Table& detail) {
@@ -75,7 +74,7 @@ void LkImportStats::Run::recordProgress(size_t processed, size_t total) {
 
   const auto before = tenths_.find(number - 1);
   const Tenth start = before != tenths_.end() ? before->second : Tenth{startTime_, 0, 0, 0, {}};
-  const double now = LkDate::timeNowForAnimation();
+  const double now = HxTimer::now();
   Table record{{"Timings", tableOf(timings_)},
                {"TotalTime", now - start.endTime},
                {"TotalCount", processed - start.endCount},
@@ -113,12 +112,10 @@ void LkImportStats::Run::storeThreadStats(size_t tenth) {
 }
 
 void LkImportStats::Run::planTimedCheckpoint() {
-  nextTimedCheckpoint_ =
-      HxTimer::Alarm(HxTimer::dueTick(kTimedCheckpoints), [this](HxTimer::End end) {
-        if (end == HxTimer::End::canceled) return;
-        addTimedCheckpoint();
-        planTimedCheckpoint();
-      });
+  nextTimedCheckpoint_ = HxTimer::alarmAfter(kTimedCheckpoints, [this] {
+    addTimedCheckpoint();
+    planTimedCheckpoint();
+  });
 }
 
 void LkImportStats::Run::addTimedCheckpoint() {
@@ -126,7 +123,7 @@ void LkImportStats::Run::addTimedCheckpoint() {
   auto grown = [&](const char* result) { return results_[result] - resultsBefore_[result]; };
   const size_t duplicates = grown("duplicate"), errors = grown("error"), added = grown("success");
   timedCheckpoints_.set(formatText("Checkpoint %s", timedCheckpoints_.count() + 1),
-                        Table{{"CheckPointTime", LkDate::timeNowForAnimation()},
+                        Table{{"CheckPointTime", HxTimer::now()},
                               {"DuplicateCount", duplicates},
                               {"ErrorCount", errors},
                               {"SuccessCount", added},
@@ -145,7 +142,7 @@ size_t LkImportStats::Run::updateStatsAfterCancelation() {
 
 void LkImportStats::Run::updateStatsUponTermination() {
   isInProgress_ = false;
-  totalTime_ = LkDate::timeNowForAnimation() - startTime_;
+  totalTime_ = HxTimer::now() - startTime_;
   recordMemory("After");
 }
 
@@ -174,7 +171,7 @@ Table LkImportStats::Run::toTable() const {
 std::shared_ptr<LkImportStats::Run> LkImportStats::addImportStatEntry() {
   constexpr size_t kMost = 5;
   if (runs_.size() == kMost) runs_.erase(runs_.begin());
-  double now = LkDate::timeNowForAnimation();
+  double now = HxTimer::now();
   while (runs_.contains(now)) now = std::nextafter(now, now + 1);
   return runs_[now] = std::make_shared<Run>(now);
 }

@@ -20,7 +20,7 @@ class LkImportStats {
     explicit Run(double startTime);
     void updateTotalQueued(size_t count);
     void addSize(double bytes, double pixels);
-    /// Records that a step ends now, which began at the time `start` (LkDate::timeNowForAnimation).
+    /// Records that a step ends now, which began at the time `start` (HxTimer::now).
     void endStep(const std::string& step, double start);
     /// Counts the result of one item: "success", "duplicate" or "error". For an error, `detail`
     /// contains the `file` and a `message`.

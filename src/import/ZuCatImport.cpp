@@ -258,8 +258,7 @@ Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetI
     for (const auto* field : {&importedFilePath, &importedAssetUrl})
       if (auto source = field->in(photo.imageInfo)) field->set(overlay, *source);
   }
-  co_await catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
+  co_await catalog.docStore().editP(Document::kAsset, assetId, overlay);
 }
 
 Promise<std::string> ZuCatImport::getImportDeviceForPhotoP(Catalog& catalog,

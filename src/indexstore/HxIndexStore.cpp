@@ -52,16 +52,18 @@ Behavior<Rows> HxIndexStore::queryB(const Behavior<std::string>& sql, const Valu
   return answersB(sql, arguments, options);
 }
 
-Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
-                                      const LiveOptions& options) {
+namespace {
+
+/// Follows the worker's answers to a live query. Sends one request for each combination of inputs.
+AnyBehavior askB(const Ref<HxWorkerThread>& worker, const Value& sql, const Values& arguments,
+                 const LiveOptions& options) {
   bool hasDynamicSql = LkReactive::isBehavior(sql);
   bool hasDynamicArguments = std::ranges::any_of(arguments, &LkReactive::isBehavior);
   bool isDebugged = Universe::current().process().debug();
   std::string threadName = isDebugged ? Universe::current().name() : "";
   std::string traceback = isDebugged ? HxDebugTraceback::traceback().toBytes() : "";
 
-  // Sends one request for each combination of inputs.
-  auto ask = [=, worker = worker_](std::string sql, Args arguments) -> AnyBehavior {
+  auto ask = [=](std::string sql, Args arguments) -> AnyBehavior {
     // As long as an argument is unknown there is nothing to ask.
     if (std::ranges::any_of(arguments, &HxUnknown::isUnknown))
       return LkReactive::constantB(HxUnknown::value());
@@ -80,8 +82,14 @@ Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
   };
   Values inputs{sql};
   inputs.append(arguments);
-  AnyBehavior asked = LkReactive::dataCallB(NodeFunction(ask), inputs);
+  return LkReactive::dataCallB(NodeFunction(ask), inputs);
+}
 
+}  // namespace
+
+Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
+                                      const LiveOptions& options) {
+  AnyBehavior asked = askB(worker_, sql, arguments, options);
   std::string cacheKey = options.outOfDateNotice ? "" : options.cacheKey;
   std::optional<Rows> cached = answers_->find(cacheKey);
   Value start = options.outOfDateNotice ? Value(Rows().with({.isOutOfDate = true}))

@@ -226,9 +226,7 @@ void HxIndexStoreMapServer::fail(const std::string& message) {
   }
   rejectWaiters(message);
   if (!isFollowed) return;
-  pause_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
-    if (end == HxTimer::End::due) resume();
-  });
+  pause_ = HxTimer::alarmAfter(kPause, [this] { resume(); });
 }
 
 /// Drops all rows that aren't written yet. How far the tables are will be read from the database

@@ -30,9 +30,9 @@ class HxIndexStoreMapServer final : public Closeable {
 
   using TableNames = TableWriter::TableNames;
   /// Resolves once the tables include all documents that are in the store now.
-  Promise<void> bringTablesUpToDateP(const TableNames& tables);
+  Promise<void> bringTablesUpToDateP(const TableNames& names);
   /// Keeps the tables up to date for as long as somebody holds the returned pointer.
-  [[nodiscard]] std::shared_ptr<void> follow(const TableNames& tables);
+  [[nodiscard]] std::shared_ptr<void> follow(const TableNames& names);
   /// Whether the table includes all documents. Unknown until the store has reported its change
   /// counter.
   Behavior<bool> isTableUpToDateB(const std::string& table);

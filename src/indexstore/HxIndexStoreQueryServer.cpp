@@ -2,9 +2,8 @@
 
 #include <algorithm>
 
+#include "core/Contains.h"
 #include "core/HxIdle.h"
-#include "core/Universe.h"
-#include "reactive/Coroutine.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -13,8 +12,6 @@ namespace {
 
 constexpr double kPauseFactor = 4;  // a query pauses this many times as long as it ran
 constexpr double kPause = 2;        // seconds before a failed query is repeated
-
-double now() { return Universe::current().process().clock().monotonic(); }
 
 Values valuesOf(const Table& arguments) {
   Values values;
@@ -38,8 +35,7 @@ HxIndexStoreQueryServer::HxIndexStoreQueryServer(Ref<HxIndexStoreMapServer> mapS
     : mapServer_(std::move(mapServer)) {
   mapServer_->addCloseTarget(this);
   Event updates = mapServer_->tableUpdatedE()->onDataE([this](std::string_view table) {
-    for (Live& live : liveQueries_)
-      live.isStale |= std::ranges::find(live.tables, table) != live.tables.end();
+    for (Live& live : liveQueries_) live.isStale |= contains(live.tables, table);
     schedule();
   });
   addCloseTarget(updates.get());
@@ -117,13 +113,13 @@ void HxIndexStoreQueryServer::run(Live& live) {
   if (!answer) return;
   std::optional<Rows> rows;
   std::string fault;
-  double start = now();
+  double start = HxTimer::now();
   try {
     rows = mapServer_->query(live.query.sql, valuesOf(live.query.arguments), live.query.tempIds);
   } catch (const Error& error) {
     fault = error.message();
   }
-  double end = now();
+  double end = HxTimer::now();
   double pause = rows ? live.runs > 0 ? kPauseFactor * (end - start) : 0 : kPause;
   live.pausedUntil = std::max(start + live.query.calm, end + pause);
   live.isStale = !rows;
@@ -146,11 +142,9 @@ HxIndexStoreQueryServer::Live* HxIndexStoreQueryServer::nextToRun() {
 void HxIndexStoreQueryServer::schedule() {
   Live* next = nextToRun();
   if (!next || isNextQueued_) return;
-  double delay = std::max(next->pausedUntil, allPausedUntil_) - now();
+  double delay = std::max(next->pausedUntil, allPausedUntil_) - HxTimer::now();
   if (delay > 0) {
-    alarm_ = HxTimer::Alarm(HxTimer::dueTick(delay), [this](HxTimer::End end) {
-      if (end == HxTimer::End::due) runNext();
-    });
+    alarm_ = HxTimer::alarmAfter(delay, [this] { runNext(); });
     return;
   }
   // Let other requests run first.
@@ -164,7 +158,7 @@ void HxIndexStoreQueryServer::schedule() {
 
 void HxIndexStoreQueryServer::runNext() {
   Live* next = nextToRun();
-  if (next && std::max(next->pausedUntil, allPausedUntil_) <= now()) run(*next);
+  if (next && std::max(next->pausedUntil, allPausedUntil_) <= HxTimer::now()) run(*next);
   schedule();
 }
 

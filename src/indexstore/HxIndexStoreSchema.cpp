@@ -29,17 +29,12 @@ constexpr std::string_view kBulkLoadUntil = "filledThru ";
   throw Error("HxIndexStoreSchema:addTable: " + fault);
 }
 
-std::string joined(const std::vector<std::string>& texts) {
-  std::string result;
-  for (const std::string& text : texts) result += (result.empty() ? "" : ", ") + text;
-  return result;
-}
-
 /// Returns the statement that creates the table with all its columns.
 std::string fullSqlOf(const IndexTable& table) {
   constexpr std::string_view kOurs = "docId, validRev,";
   if (!table.fields.empty())
-    return formatText("CREATE TABLE %s ( %s %s )", table.tableName, kOurs, joined(table.fields));
+    return formatText("CREATE TABLE %s ( %s %s )", table.tableName, kOurs,
+                      LkStringUtils::join(table.fields, ", "));
   size_t begin = table.sql.find('(');
   if (begin == std::string::npos || table.sql.find(')', begin) == std::string::npos)
     fail("args.sql must list the table's columns");

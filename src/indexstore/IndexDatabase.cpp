@@ -4,7 +4,6 @@
 
 #include "core/Universe.h"
 #include "docstore/HxZuDocStorePath.h"
-#include "reactive/Coroutine.h"
 #include "runtime/HxCapabilities.h"
 #include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"

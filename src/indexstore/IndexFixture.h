@@ -110,9 +110,7 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
   Running<> send(std::string_view name, std::string_view overlay) {
     const std::string id = idOf(name);
     Table changes = tableOf(overlay);
-    if (overlayStore)
-      return overlayStore->applyOverlayToDocumentP(
-          {{"docType", "asset"}, {"docId", id}, {"overlay", changes}});
+    if (overlayStore) return overlayStore->editP("asset", id, changes);
     changes.set("_id", id);
     changes.set("_slot", "main");
     return slotStore->applyOverlayP(changes);

@@ -1,6 +1,5 @@
 #include "indexstore/IndexSource.h"
 
-#include "reactive/Coroutine.h"
 
 namespace talvo {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/Universe.h"
+#include "core/HxTimer.h"
 #include "database/LkDatabase.h"
 
 namespace talvo {
@@ -14,12 +14,11 @@ constexpr size_t kOurColumns = 2;  // docId and validRev
 /// Adds its own lifetime in seconds to `sum`.
 class Stopwatch {
  public:
-  explicit Stopwatch(double& sum) : sum_(sum), start_(now()) {}
-  ~Stopwatch() { sum_ += now() - start_; }
+  explicit Stopwatch(double& sum) : sum_(sum), start_(HxTimer::now()) {}
+  ~Stopwatch() { sum_ += HxTimer::now() - start_; }
   Stopwatch(const Stopwatch&) = delete;
 
  private:
-  static double now() { return Universe::current().process().clock().monotonic(); }
   double& sum_;
   double start_;
 };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/Universe.h"
+#include "core/HxTimer.h"
 
 namespace talvo {
 
@@ -15,8 +15,6 @@ constexpr int64_t kNear = 1000;
 constexpr double kTransactionSeconds = 0.2;
 constexpr double kSmallestBatch = 50;
 constexpr double kLargestBatch = 5000;
-
-double now() { return Universe::current().process().clock().monotonic(); }
 
 bool lacksOnlySqlIndexes(const TableWriter::Tables::value_type& entry) {
   return entry.second.lacksOnlySqlIndexes();
@@ -88,7 +86,7 @@ bool TableWriter::isWriteDue() const {
 
 TableWriter::TableNames TableWriter::write() {
   TableNames updated;
-  double start = now();
+  double start = HxTimer::now();
   database_->use([&](LkDatabase& database) {
     database.withTransactionDo([&] {
       for (auto& [name, table] : tables_)
@@ -96,7 +94,7 @@ TableWriter::TableNames TableWriter::write() {
           updated.push_back(name);
     });
   });
-  double perDocument = (now() - start) / (static_cast<double>(pendingDocuments_) + 1);
+  double perDocument = (HxTimer::now() - start) / (static_cast<double>(pendingDocuments_) + 1);
   batchSize_ = static_cast<size_t>(
       std::clamp(kTransactionSeconds / (perDocument + 1e-9), kSmallestBatch, kLargestBatch));
   pendingDocuments_ = 0;

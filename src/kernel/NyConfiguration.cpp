@@ -37,7 +37,7 @@ std::string kernelFile() {
 /// file exists but can't be read.
 std::optional<std::string> textOf(const std::string& path) {
   try {
-    return Universe::current().process().platform<Files>().read(path);
+    return Files::current().read(path);
   } catch (const DiskError& error) {
     if (error.is(std::errc::no_such_file_or_directory)) return std::nullopt;
     throw;

@@ -25,8 +25,6 @@ Log& log() { return LkLogging::log("HxZuPurgeAgent"); }
 Log& lockLog() { return LkLogging::log("HxZuPurgeAgent :: filePath lock"); }
 Log& timerLog() { return LkLogging::log("HxZuPurgeAgent :: timer"); }
 
-double now() { return Universe::current().process().clock().monotonic(); }
-
 bool keepsOriginals() { return LkPrefs::get("DownloadOriginals") == true; }
 
 /// Returns the kind of original that a row of `cacheReferences` is about, or null if the row is
@@ -98,8 +96,7 @@ void HxZuPurgeAgent::onClose() {
 void HxZuPurgeAgent::schedulePurgeSession(double delay) {
   if (hasBeenOrWillBeClosed() || std::exchange(isScheduled_, true)) return;
   timerLog().debug("delay timer for purgeCacheForCatalogP launched :: waiting %s seconds", delay);
-  nextSession_ = HxTimer::Alarm(HxTimer::dueTick(delay), [this](HxTimer::End end) {
-    if (end == HxTimer::End::canceled) return;
+  nextSession_ = HxTimer::alarmAfter(delay, [this] {
     timerLog().debug("delay timer for purgeCacheForCatalogP fired");
     sessionP()
         ->whenResolvedDo([this](const Outcome& outcome) { endSession(outcome); })
@@ -298,9 +295,9 @@ void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
   // Renditions are stored before their photo, so an entry is deleted only after it has been
   // unreferenced for this long.
   for (const std::string& key : unreferenced) {
-    const auto [since, isNew] = unreferencedSince_.try_emplace(key, now());
+    const auto [since, isNew] = unreferencedSince_.try_emplace(key, HxTimer::now());
     if (isNew) log().debug("flagging cache entry %s for deletion", key);
-    if (now() - since->second < kPause) continue;
+    if (HxTimer::now() - since->second < kPause) continue;
     unreferencedSince_.erase(since);
     cache_->removeP(key);
   }
@@ -343,8 +340,8 @@ Promise<void> HxZuPurgeAgent::removeStraysP() {
   constexpr double kGracePeriod = 5 * 60;
   if (!strays_) {
     strays_ = co_await StrayOriginals::findP(*documents_, *index_);
-    straysFound_ = now();
-  } else if (now() - straysFound_ >= kGracePeriod) {
+    straysFound_ = HxTimer::now();
+  } else if (HxTimer::now() - straysFound_ >= kGracePeriod) {
     co_await StrayOriginals::removeP(*documents_, *index_, std::exchange(*strays_, Table()));
   }
 }

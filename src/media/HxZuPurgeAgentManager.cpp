@@ -1,6 +1,7 @@
 #include "media/HxZuPurgeAgentManager.h"
 
 #include "accounts/ZuAccountService.h"
+#include "core/Contains.h"
 #include "core/LkLogging.h"
 #include "media/AgentSlots.h"
 #include "media/HxZuPurgeAgent.h"
@@ -57,7 +58,7 @@ struct Manager final : ModuleState {
     if (!outcome.isData())
       Universe::current().process().print(" Purge all failed for catalog" + catalogId);
     log().debug("Completed a purge all for catalog %s", catalogId);
-    if (std::ranges::find(queue, catalogId) == queue.end()) purgingFlag(catalogId).set(false);
+    if (!contains(queue, catalogId)) purgingFlag(catalogId).set(false);
     if (!isCurrentCatalog(catalogId)) Agents::current().stop(catalogId);
     purgeNext();
   }

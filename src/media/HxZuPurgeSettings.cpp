@@ -1,7 +1,6 @@
 #include "media/HxZuPurgeSettings.h"
 
 #include "core/Universe.h"
-#include "reactive/Coroutine.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
 

@@ -3,6 +3,7 @@
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatImport_duplicates.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "core/Contains.h"
 #include "core/ModuleRegistry.h"
 #include "documents/AssetFields.h"
 #include "images/LkExportJpegServiceNativeImp.h"
@@ -11,7 +12,6 @@
 #include "media/PhotoBatch.h"
 #include "media/ZuCatOriginals.h"
 #include "platform/HxCurrentThread.h"
-#include "reactive/Coroutine.h"
 #include "runtime/HxZString.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkDate.h"
@@ -128,7 +128,7 @@ class ExportBatch final : public PhotoBatch {
       if (isForLibrary()) (outcome[1].isTrue() ? downloaded_ : existedLocally_)++;
     } else {
       const std::string why = outcome.message();
-      const bool isKnown = std::ranges::find(kReasons, why) != std::end(kReasons);
+      const bool isKnown = contains(kReasons, why);
       failures_[isKnown ? why : "miscError"]++;
     }
     return true;

@@ -1,9 +1,7 @@
 #include "media/LkShareJpegService.h"
 
-#include <algorithm>
-
-#include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCaptions.h"
+#include "core/Contains.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
 #include "media/HxZuRenditionServer.h"
@@ -11,8 +9,6 @@
 #include "media/TemporaryFolder.h"
 #include "platform/HxCurrentThread.h"
 #include "platform/Mail.h"
-#include "reactive/Coroutine.h"
-#include "runtime/HxReachability.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -136,7 +132,7 @@ std::optional<LkShareJpegService::Sharing> LkShareJpegService::shareMultiplePhot
     Catalog& catalog, std::string_view service, const Table& photoIds,
     std::function<void()> askToResume) {
   constexpr Text kServices[] = {"facebook", "flickr", "email"};
-  if (std::ranges::find(kServices, service) == std::end(kServices))
+  if (!contains(kServices, service))
     throw Error("Photos can't be shared with " + std::string(service));
   if (photoIds.empty()) return std::nullopt;
   return Current::begin(catalog, service, photoIds, std::move(askToResume));

@@ -2,7 +2,6 @@
 
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
-#include "reactive/Coroutine.h"
 #include "transfers/AppFolders.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"
@@ -30,8 +29,7 @@ Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Ta
   if (answer.isMissing()) {
     Table overlay;
     kind->record.missingInZu.set(overlay, true);
-    co_await documents->applyOverlayToDocumentP(
-        {{"docType", Document::kAsset}, {"docId", Document::idOf(photo)}, {"overlay", overlay}});
+    co_await documents->editP(Document::kAsset, Document::idOf(photo), overlay);
   }
   // Some networks answer every request with a web page of their own.
   co_return answer.isData() &&
@@ -42,8 +40,7 @@ Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& i
                             const Table& photo, const OriginalKind& kind, OriginalsPlace place,
                             const std::shared_ptr<void>& claim) {
   auto writeP = [=, id = std::string(Document::idOf(photo))](const Table& overlay) {
-    return documents->applyOverlayToDocumentP(
-        {{"docType", Document::kAsset}, {"docId", id}, {"overlay", overlay}});
+    return documents->editP(Document::kAsset, id, overlay);
   };
   const auto path = existingFileOf(photo, kind);
   if (!path) {

@@ -3,13 +3,11 @@
 #include <algorithm>
 #include <ranges>
 
-#include "core/Universe.h"
+#include "core/HxTimer.h"
 
 namespace talvo {
 
 namespace {
-
-double now() { return Universe::current().process().clock().monotonic(); }
 
 constexpr const char* kBuffers[] = {"start",        "thumbnail", "thumbnail2x",
                                     "smallPreview", "preview",   "master"};
@@ -20,7 +18,7 @@ void RenditionTimings::begin(const std::string& photoId, std::optional<double> t
   // Requests for photos that never arrived would accumulate.
   constexpr size_t kMost = 10000;
   if (requests_.size() >= kMost) requests_.clear();
-  requests_.try_emplace(photoId, Request{time.value_or(now()), {}});
+  requests_.try_emplace(photoId, Request{time.value_or(HxTimer::now()), {}});
 }
 
 void RenditionTimings::recordStage(const std::string& photoId, const char* rendition, Stage stage) {
@@ -43,7 +41,7 @@ void RenditionTimings::recordStage(const std::string& photoId, const char* rendi
   };
   if (isDelivered(times)) return;
   auto& time = (*times)[static_cast<size_t>(stage)];
-  if (!time) time = now() - request.start;
+  if (!time) time = HxTimer::now() - request.start;
   if (stage == Stage::deliver &&
       std::ranges::all_of(std::views::values(request.renditions), isDelivered))
     requests_.erase(found);

@@ -3,7 +3,6 @@
 #include "catalog/ZuFilePaths.h"
 #include "core/LkLogging.h"
 #include "media/OriginalFiles.h"
-#include "reactive/Coroutine.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
 #include "util/HxDigest.h"

@@ -123,8 +123,7 @@ Promise<Value> downloadP(Download download, Progress progress) {
   if (answer.httpStatus == 404) {
     Table overlay;
     kind.record.missingInZu.set(overlay, true);
-    catalog->docStore().applyOverlayToDocumentP(
-        {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
+    catalog->docStore().editP(Document::kAsset, photoId, overlay);
   }
   co_return answer;
 }

@@ -69,13 +69,12 @@ Promise<Value> fetchP(Catalog& catalog, std::string photoId) {
 ZuOriginalsAgent::ZuOriginalsAgent(std::string_view catalogId, std::string_view userId)
     : catalog_(Catalog::openDirectly(catalogId, ZuUser::make(userId))),
       nextPhoto_(nextPhotoB()),
-      startDelay_(HxTimer::dueTick(kStartDelay), [this](HxTimer::End end) {
-        if (end == HxTimer::End::due)
-          nextPhoto_->onDataB([this](Value photoId) {
-            if (photoId == false && !failed_->valueNow().table().empty()) failed_.set(Table());
-            start(photoId);
-          });
-      }) {
+      startDelay_(HxTimer::alarmAfter(kStartDelay, [this] {
+        nextPhoto_->onDataB([this](Value photoId) {
+          if (photoId == false && !failed_->valueNow().table().empty()) failed_.set(Table());
+          start(photoId);
+        });
+      })) {
   log().info("Starting originals agent for catalog %s", catalogId);
   catalog_->addCloseTarget(this);  // when the user signs out
   HxDiagnosticLog::addLogProvider(this, [this] {
@@ -155,8 +154,7 @@ void ZuOriginalsAgent::finish(const std::string& photoId, const Outcome& outcome
   log().error("downloadOriginalP failed with status %s and message %s", outcome.status(),
               outcome.message());
   recordError(photoId, outcome.message());
-  retry_ = HxTimer::Alarm(HxTimer::dueTick(kRetry), [this, photoId](HxTimer::End end) {
-    if (end != HxTimer::End::due) return;
+  retry_ = HxTimer::alarmAfter(kRetry, [this, photoId] {
     Table failed = failed_->valueNow().table().copy();
     failed.append(photoId);
     failed_.set(failed);

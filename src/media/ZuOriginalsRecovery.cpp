@@ -2,6 +2,7 @@
 
 #include "catalog/PhotoFiles.h"
 #include "catalog/ZuFilePaths.h"
+#include "core/Contains.h"
 #include "core/HxTimer.h"
 #include "documents/AssetFields.h"
 #include "media/LkAssetsLibraryImportService.h"
@@ -84,7 +85,7 @@ std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
     if (!found.isTable()) return;
     for (const Value& each : found.table().items()) {
       std::string url = each.table()["url"].toText();
-      if (std::ranges::find(urls, url) == urls.end()) urls.push_back(std::move(url));
+      if (!contains(urls, url)) urls.push_back(std::move(url));
     }
   };
   add(timeKey(dateOf(asset)));
@@ -113,7 +114,7 @@ struct Search final : Object {
     return localUrl.in(asset) == source;
   }
   std::string pathFor(std::string_view name) const {
-    (void)LkFileUtils::mkdir(folder).valuesOrThrow();
+    LkFileUtils::mkdir(folder).valuesOrThrow();
     const std::string imported = LkPathUtils::leafName(fileName.in(asset).value_or(""));
     for (const std::string_view each : {name, std::string_view(imported)})
       if (const Outcome named = LkPathUtils::checkedChild(folder, each); named.isData())
@@ -237,8 +238,7 @@ struct Search final : Object {
       originalStatus.set(overlay, "lost");
     }
     recoveryEffort.set(overlay, path ? "mission accomplished" : "situation hopeless");
-    return documents->applyOverlayToDocumentP(
-        {{"docType", Document::kAsset}, {"docId", Document::idOf(asset)}, {"overlay", overlay}});
+    return documents->editP(Document::kAsset, Document::idOf(asset), overlay);
   }
 
   const Ref<DocumentStore> documents;
@@ -272,8 +272,7 @@ Running<void> ZuOriginalsRecovery::recoverLostOriginalP(const Ref<DocumentStore>
   importedFilePath.set(overlay, path);
   importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
   recoveryEffort.set(overlay, "original");
-  return documents->applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
+  return documents->editP(Document::kAsset, assetId, overlay);
 }
 
 }  // namespace talvo

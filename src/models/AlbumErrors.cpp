@@ -1,24 +1,43 @@
 #include "models/AlbumErrors.h"
 
+#include "models/OpenItem.h"
 #include "runtime/HxZString.h"
 
 namespace talvo {
 
+namespace {
+
+using AlbumErrors::Generation;
 using HxZString::fromZString;
 
-void AlbumErrors::post(Generation generation, PendingError error, const char* code,
-                       const std::string& albumTitle) {
+void post(Generation generation, PendingError error, const char* code,
+          const std::string& albumTitle) {
   if (generation == Generation::classic) return TalErrors::post(error);
   error.errorCode = code;
   error.albumTitle = albumTitle;
   TalvoErrors::post(error);
 }
 
-void AlbumErrors::postFailure(const Outcome& outcome, Generation generation,
-                              const PendingError& error, const char* code,
-                              const std::string& albumTitle) {
+void postFailure(const Outcome& outcome, Generation generation, const PendingError& error,
+                 const char* code, const std::string& albumTitle = "") {
   post(generation, OpenItem::errorFor(outcome, error),
        OpenItem::isDeletion(outcome) ? "album_deleted_error" : code, albumTitle);
+}
+
+PendingError nameTakenError(const Value& name) {
+  return {
+      .title = fromZString("$$$/CreateAlbum/AlbumExistsError/Title=Album Already Exists"),
+      .message = fromZString(
+          "$$$/CreateAlbum/AlbumExistsError/Message=An album named ^[^1^] already exists.", name)};
+}
+
+}  // namespace
+
+AlbumErrors::Report AlbumErrors::postOnError(Generation generation, const PendingError& error,
+                                             const char* code) {
+  return [=](const Outcome& outcome) {
+    if (outcome.isError()) postFailure(outcome, generation, error, code);
+  };
 }
 
 AlbumErrors::Report AlbumErrors::reportIfError_rename(const std::string& name,
@@ -89,13 +108,6 @@ PendingError AlbumErrors::renameError() {
       .title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
       .message = fromZString(
           "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. Please check your network connection or try again later.")};
-}
-
-PendingError AlbumErrors::nameTakenError(const Value& name) {
-  return {
-      .title = fromZString("$$$/CreateAlbum/AlbumExistsError/Title=Album Already Exists"),
-      .message = fromZString(
-          "$$$/CreateAlbum/AlbumExistsError/Message=An album named ^[^1^] already exists.", name)};
 }
 
 PendingError AlbumErrors::addError() {

@@ -2,7 +2,7 @@
 
 // The errors that the user sees if an album can't be created or changed.
 
-#include "models/OpenItem.h"
+#include "bridge/PendingErrors.h"
 
 namespace talvo::AlbumErrors {
 
@@ -10,34 +10,23 @@ namespace talvo::AlbumErrors {
 /// which each kind of error has a code.
 enum class Generation : uint8_t { classic, newer };
 
-void post(Generation generation, PendingError error, const char* code,
-          const std::string& albumTitle = "");
-/// Posts the error for a failed change: that the album was deleted, or `error` if that isn't the
-/// reason.
-void postFailure(const Outcome& outcome, Generation generation, const PendingError& error,
-                 const char* code, const std::string& albumTitle = "");
-/// Returns a callback for `observeP`, which calls `postFailure` if the promise fails.
-inline auto postOnError(Generation generation, const PendingError& error, const char* code) {
-  return [=](const Outcome& outcome) {
-    if (outcome.isError()) postFailure(outcome, generation, error, code);
-  };
-}
-
 // Each of these functions returns a callback for `observeP`, which posts the right error if the
 // change of an album fails.
 
 using Report = std::function<void(const Outcome&)>;
-Report reportIfError_rename(const std::string& name, Generation generation = Generation::newer);
+/// Returns a callback that posts `error`, unless the album was deleted or the library has closed.
+/// It then posts that instead.
+Report postOnError(Generation generation, const PendingError& error, const char* code);
+Report reportIfError_rename(const std::string& name, Generation generation);
 Report reportIfError_createAlbum(const std::string& name);
 /// Returns a callback that posts an error if photos couldn't be added to a new album.
 Report reportIfError_addAssets();
 Report reportIfError_enableSharing(Generation generation = Generation::newer);
-Report reportIfError_disableSharing(Generation generation = Generation::newer);
-Report reportIfError_changeSetting(Generation generation = Generation::newer);
+Report reportIfError_disableSharing(Generation generation);
+Report reportIfError_changeSetting(Generation generation);
 
 PendingError createError();
 PendingError renameError();
-PendingError nameTakenError(const Value& name);
 PendingError addError();
 PendingError shareError();
 

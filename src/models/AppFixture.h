@@ -15,6 +15,7 @@
 #include <regex>
 
 #include "bridge/PendingErrors.h"
+#include "core/Contains.h"
 #include "core/PlainValues.h"
 #include "images/ImagesModules.h"
 #include "images/Jpeg.h"
@@ -175,7 +176,7 @@ struct AppFixture : SyncFixture {
       });
       // There may be more than one new photo, if a copy was synced meanwhile.
       for (const std::string& id : device.column(kPhotos))
-        if (std::ranges::find(before, id) == before.end() &&
+        if (!contains(before, id) &&
             device.document("asset", id)["importSource"].table()["fileName"] == file)
           return id;
       return "";

@@ -2,7 +2,7 @@
 
 // The value of a model that shows a grid of photos.
 
-#include "catalog/ZuCatalogService.h"
+#include "reactive/LkReactive.h"
 
 namespace talvo::AssetList {
 

@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatSharing.h"
+#include "models/OpenItem.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalPhotoActions.h"
 #include "runtime/HxZString.h"

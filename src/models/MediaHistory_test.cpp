@@ -11,6 +11,7 @@
 #include "catalog/ZuCatCache.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuDevelopSession.h"
+#include "core/Contains.h"
 #include "images/Jpeg.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
@@ -100,7 +101,7 @@ struct MediaHistory : AppFixture {
       LkDirectoryEnumerator files(Universe::current().process().platform<PhotoLibrary>().folder);
       while (auto path = files.nextFile()) {
         const std::string digest = HxDigest::digestFile(*path, "SHA256").hex;
-        if (std::ranges::find(known, digest) == known.end()) continue;
+        if (!contains(known, digest)) continue;
         EXPECT_TRUE(LkFileUtils::remove(*path).isData());
         onlyHere.insert(digest);
       }

@@ -2,6 +2,7 @@
 
 #include "bridge/HxModels.h"
 #include "catalog/ZuCatAlbums.h"
+#include "core/Contains.h"
 #include "core/HxUnknown.h"
 #include "models/ModelsFixture.h"
 #include "util/LkData.h"
@@ -87,8 +88,7 @@ struct ModelsTest : ModelsFixture {
       for (auto [selector, described] : known["models"].table()) {
         const std::string name = selector.toText(), help = described.table()[1].toText();
         // Some models open each other.
-        if (std::ranges::find(path, name) != path.end() || (endsSomething(name) && !isEnding))
-          continue;
+        if (contains(path, name) || (endsSomething(name) && !isEnding)) continue;
         auto next = path;
         next.push_back(name);
         look(model->openModel(name, examplesFor(help)), help, next);

@@ -97,7 +97,7 @@ void enableAutoImport(const Ref<Catalog>& catalog) {
         return wants;
       })};
   auto triggers = LkReactive::anyE(causes)->onDataE([begin](Value) { begin(); });
-  (*catalog).addCloseAction([=] {
+  catalog->addCloseAction([=] {
     triggers->close();
     choices->close();
     videos->close();
@@ -135,7 +135,7 @@ OpenLibrary openLibrary(const std::string& libraryId) {
   auto model = make<HxModel>(libraryB(catalog));
   auto& counts = Universe::current().state<OpenLibraries>().counts;
   counts[libraryId]++;
-  (*model).addCloseAction([=, &counts] {
+  model->addCloseAction([=, &counts] {
     if (--counts[libraryId] == 0) {
       ZuCatCache::setDownloadOriginalsEnabled(*catalog, false);
       ZuCatCache::setPurgeEnabled(*catalog, false);

@@ -11,12 +11,11 @@
 #include <set>
 
 #include "catalog/ZuCatDeletion.h"
+#include "core/Contains.h"
 #include "core/LkTableUtils.h"
 #include "images/Jpeg.h"
 #include "models/AppFixture.h"
 #include "models/Models.h"
-#include "models/TalLibraryInfo.h"
-#include "models/TalSettings.h"
 #include "testing/Seeds.h"
 #include "util/LkStringUtils.h"
 
@@ -49,7 +48,7 @@ struct RandomUser : AppFixture {
   void lookAround() {
     auto add = [](std::vector<std::string>& known, const std::vector<std::string>& now) {
       for (const std::string& id : now)
-        if (std::ranges::find(known, id) == known.end()) known.push_back(id);
+        if (!contains(known, id)) known.push_back(id);
     };
     add(photos, phone.device.column("SELECT docId FROM coreInfo"));
     add(albums, phone.device.column("SELECT docId FROM albums"));
@@ -225,7 +224,7 @@ struct RandomUser : AppFixture {
       work->observeP([this, caption, number, photo](const Outcome& outcome) {
             // The user may also have opened a photo's screen with the id of an album.
             if (outcome.toText().find("This photo was deleted") != std::string::npos &&
-                std::ranges::find(photos, photo) != photos.end())
+                contains(photos, photo))
               EXPECT_TRUE(deleted.contains(photo)) << number << ": " << photo << " is still there";
             if (!outcome.isData())
               told += "  act " + std::to_string(number) +
@@ -421,8 +420,7 @@ struct RandomUser : AppFixture {
         EXPECT_TRUE(document["_deleted"].isAbsent() && document["width"].isNumber())
             << photo << " is lost on the " << app->name;
         if (!captions.contains(photo)) continue;  // a copy, which says what the photo said
-        const std::string caption =
-            document["caption"].isText() ? document["caption"].toText() : "";
+        const std::string caption = document["caption"].textOrEmpty();
         const auto& may = captions[photo].values;
         EXPECT_TRUE(std::ranges::any_of(may, [&](auto& value) { return value.second == caption; }))
             << photo << " says '" << caption << "'";

@@ -88,6 +88,21 @@ Table itemOf(const Value& items, std::string_view id) {
   return {};
 }
 
+/// Follows the photos of an item. Waits until the feed has the item.
+AnyBehavior photosB(const Ref<Catalog>& catalog, const Behavior<Table>& items,
+                    const std::string& itemId) {
+  return items->relayB()
+      ->closingMapSwitchB([=](const Value& now) -> AnyBehavior {
+        const Value photos = itemOf(now, itemId)["photos"];
+        if (!photos.isTable()) return LkReactive::constantB();
+        return AssetList::assetListModelB(
+            ZuCatCollections::adHocCollectionInfoB(*catalog, photos.table()));
+      })
+      ->filterB(
+          [](const Value& list) { return list.isTable() && list.table()["listHash"].isText(); },
+          {Value()});
+}
+
 void refresh(const Ref<Catalog>& catalog) {
   Log& log = LkLogging::log("TalActivityModel");
   log.debug("activity: syncNowP started");
@@ -148,7 +163,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
   auto model = make<HxModel>(combineB(&feedOf, {{&Feed::rows, rows},
                                                 {&Feed::isRefreshing, refreshing->relayB()},
                                                 {&Feed::isOldEnough, isOldEnoughB()}}));
-  (*model).addCloseAction([items] { items->close(); });
+  model->addCloseAction([items] { items->close(); });
   model->onEvent("refresh", "syncs the library now", [catalog] { refresh(catalog); });
   model->onEvent("markAsViewed(itemId)", "marks this and all older items as seen, on all devices",
                  [=](std::string_view itemId) {
@@ -159,21 +174,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
                                                               item->second["bookmark"].text());
                  });
   model->onOpen("activityCollectionInfo(itemId)", "the photos of an item",
-                [=](std::string itemId) -> AnyBehavior {
-                  // Waits until the feed has the item.
-                  return items->relayB()
-                      ->closingMapSwitchB([=](const Value& now) -> AnyBehavior {
-                        const Value photos = itemOf(now, itemId)["photos"];
-                        if (!photos.isTable()) return LkReactive::constantB();
-                        return AssetList::assetListModelB(
-                            ZuCatCollections::adHocCollectionInfoB(*catalog, photos.table()));
-                      })
-                      ->filterB(
-                          [](const Value& list) {
-                            return list.isTable() && list.table()["listHash"].isText();
-                          },
-                          {Value()});
-                });
+                [=](std::string itemId) { return photosB(catalog, items, itemId); });
   return model;
 }
 

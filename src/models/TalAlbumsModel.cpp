@@ -283,6 +283,38 @@ Promise<Table> sharingInfoP(Ref<Catalog> catalog, std::string albumId) {
            LkStringUtils::escapeHtmlAttribute(url), LkStringUtils::escapeHtml(name))}};
 }
 
+void addSharing(ModelMembers& model, const OpenItem& album, Generation generation) {
+  const Ref<Catalog> catalog = album.catalog();
+  const std::string albumId = album.id();
+  model.onEvent("setSharingEnabled(isShared)", "starts or stops sharing the album by a web link",
+                [=](bool isShared) {
+                  if (isShared)
+                    return Promise<void>(
+                        album.changeP([&] { return ZuCatSharing::shareAlbumP(*catalog, albumId); })
+                            ->observeP(AlbumErrors::reportIfError_enableSharing(generation))
+                            ->mapDataP([] {}));
+                  return Promise<void>(
+                      album.useP([&] { return ZuCatSharing::unshareAlbumP(*catalog, albumId); })
+                          ->observeP(AlbumErrors::reportIfError_disableSharing(generation)));
+                });
+  model.onEvent(
+      "setAllowDownloads(isAllowed)",
+      "sets whether people with the web link may download the photos", [=](bool isAllowed) {
+        return album
+            .changeP([&] {
+              return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed);
+            })
+            ->observeP(AlbumErrors::reportIfError_changeSetting(generation));
+      });
+  model.onOpen("shareAlbumUrl", "returns the album's web link, as soon as it has one", [=] {
+    return AnyPromise(
+        ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere));
+  });
+  model.onOpen("sharingInfo",
+               "returns the web link, and the text of a mail that tells friends of it",
+               [=] { return AnyPromise(sharingInfoP(catalog, albumId)); });
+}
+
 }  // namespace
 
 AnyBehavior TalAlbumsModel::linkMessageB(const Ref<Catalog>& catalog, const std::string& albumId) {
@@ -383,34 +415,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
               AlbumErrors::reportIfError_rename(name, generation)(outcome);
             }));
   });
-  model->onEvent(
-      "setSharingEnabled(isShared)", "starts or stops sharing the album by a web link",
-      [=](bool isShared) {
-        if (isShared)
-          return Promise<void>(
-              album.changeP([&] { return ZuCatSharing::shareAlbumP(*catalog, albumId); })
-                  ->observeP(AlbumErrors::reportIfError_enableSharing(generation))
-                  ->mapDataP([] {}));
-        return Promise<void>(
-            album.useP([&] { return ZuCatSharing::unshareAlbumP(*catalog, albumId); })
-                ->observeP(AlbumErrors::reportIfError_disableSharing(generation)));
-      });
-  model->onEvent(
-      "setAllowDownloads(isAllowed)",
-      "sets whether people with the web link may download the photos", [=](bool isAllowed) {
-        return album
-            .changeP([&] {
-              return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed);
-            })
-            ->observeP(AlbumErrors::reportIfError_changeSetting(generation));
-      });
-  model->onOpen("shareAlbumUrl", "returns the album's web link, as soon as it has one", [=] {
-    return AnyPromise(
-        ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere));
-  });
-  model->onOpen("sharingInfo",
-                "returns the web link, and the text of a mail that tells friends of it",
-                [=] { return AnyPromise(sharingInfoP(catalog, albumId)); });
+  addSharing(*model, album, generation);
   if (generation == Generation::newer)
     model->onOpen("TEMP_extendedModel(function)",
                   "returns these settings as changed by a function of the app",

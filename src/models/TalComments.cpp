@@ -96,6 +96,14 @@ Behavior<Value, Value> TalComments::numberOfCommentsB(const Ref<Catalog>& catalo
   return ZuCatComments::getNumCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId));
 }
 
+Behavior<bool> TalComments::hasMyCommentB(const Ref<Catalog>& catalog,
+                                          const std::optional<std::string>& albumId,
+                                          const std::string& assetId) {
+  return numberOfCommentsB(catalog, albumId, assetId)
+      ->closingMapB(
+          [](const Value&, const Value& own) { return own.isNumber() && own.number() > 0; });
+}
+
 AnyBehavior TalComments::displayFavoriteCountB(const Ref<Catalog>& catalog,
                                                const std::string& assetId) {
   struct Source {

@@ -23,6 +23,9 @@ Ref<HxModel> makeModel(const Ref<Catalog>& catalog, const std::string& assetId,
 Behavior<Value, Value> numberOfCommentsB(const Ref<Catalog>& catalog,
                                          const std::optional<std::string>& albumId,
                                          const std::string& assetId);
+/// Whether the user has written any of the comments that `numberOfCommentsB` counts.
+Behavior<bool> hasMyCommentB(const Ref<Catalog>& catalog, const std::optional<std::string>& albumId,
+                             const std::string& assetId);
 /// The number of users who like the photo, as text. Absent if no other user likes it.
 AnyBehavior displayFavoriteCountB(const Ref<Catalog>& catalog, const std::string& assetId);
 

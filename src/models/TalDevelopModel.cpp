@@ -53,7 +53,7 @@ class Editing final : public Closeable {
       : catalog_(catalog),
         assetId_(std::move(assetId)),
         photo_(OpenItem::photo(catalog, assetId_)),
-        session_(openSession()) {
+        session_(make<ZuDevelopSession>(*catalog, assetId_)) {
     log().debug("GOING IN TO DEVELOP VIEW");
   }
   std::string_view className() const noexcept override { return "TalDevelopModel"; }
@@ -103,10 +103,6 @@ class Editing final : public Closeable {
   }
 
  private:
-  Ref<ZuDevelopSession> openSession() const {
-    return talvo::make<ZuDevelopSession>(*catalog_, assetId_);
-  }
-
   /// Resolves with the photo's settings; absent if they can't be read.
   Promise<Value> settingsP() {
     const Outcome settings = co_await settled(session_->developSettingsP());
@@ -121,7 +117,7 @@ class Editing final : public Closeable {
   Promise<Value> lockedP(Promise<Value> path) {
     const Outcome found = co_await settled(path);
     if (!found.isData() || !found[0].isText() || hasBeenOrWillBeClosed()) co_return Value();
-    const auto lock = talvo::make<HxZuFileLock>(*catalog_, found[0].text());
+    const auto lock = make<HxZuFileLock>(*catalog_, found[0].text());
     locks_.push_back(lock);
     const Outcome locked = co_await settled(lock->lockedFilePathP());
     co_return locked.isData() ? locked[0] : Value();
@@ -169,7 +165,7 @@ Ref<HxModel> TalDevelopModel::make(const Ref<Catalog>& catalog, const std::strin
                                    const std::optional<std::string>& albumId) {
   auto editing = talvo::make<Editing>(catalog, assetId);
   auto model = talvo::make<HxModel>(editing->valueB());
-  (*model).addCloseAction([editing] { editing->close(); });
+  model->addCloseAction([editing] { editing->close(); });
   model->onEvent("apply(settings)", "saves the edit: its settings, and the pictures made with them",
                  [editing](const Table& settings) { return editing->applyP(settings); });
   model->onEvent("cancel", "ends editing without saving", [editing] { editing->cancel(); });

@@ -187,7 +187,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
             {"relativeDateTitle", LkReactive::callB(&shiftOf, {dates.captured, dates.shownB()})},
             {"dateText", dates.shownB()->mapB(&dateTextOf)},
             {"timeText", dates.shownB()->mapB(&timeTextOf)}}));
-  (*model).addCloseAction([first] { first->close(); });
+  model->addCloseAction([first] { first->close(); });
   addDateChangedEvent(*model, dates);
   model->onEvent(
       "setEventName(name)", "sets the event name of all these photos; an empty name removes it",
@@ -250,7 +250,7 @@ Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
                                              {"dateText", dates.shownB()->mapB(&dateTextOf)},
                                              {"timeText", dates.shownB()->mapB(&timeTextOf)},
                                              {"includeNameEdit", false}}));
-  (*model).addCloseAction([document] { document->close(); });
+  model->addCloseAction([document] { document->close(); });
   addDateChangedEvent(*model, dates);
   model->onEvent("setDate(date)", "sets the photo's date", [=](std::string_view date) {
     return reportingErrors(

@@ -55,10 +55,6 @@ Table ownerSection(const Value& name, const Value& email) {
 
 // The section with the library's users.
 
-std::string textOf(const Table& person, const char* field) {
-  return person[field].isText() ? person[field].toText() : "";
-}
-
 /// Sorts users by name. Users without a name come last, sorted by e-mail address.
 bool comesBefore(const Value& left, const Value& right) {
   const Table a = left.table(), b = right.table();
@@ -66,11 +62,12 @@ bool comesBefore(const Value& left, const Value& right) {
   if (isNamed != b["full_name"].isText()) return isNamed;
   for (const char* field : {"last_name", "first_name", "full_name"}) {
     if (!isNamed) break;
-    if (int order =
-            LkStringUtils::localizedStandardStringCompare(textOf(a, field), textOf(b, field)))
+    if (int order = LkStringUtils::localizedStandardStringCompare(a[field].textOrEmpty(),
+                                                                  b[field].textOrEmpty()))
       return order < 0;
   }
-  return LkStringUtils::localizedStandardStringCompare(textOf(a, "email"), textOf(b, "email")) < 0;
+  return LkStringUtils::localizedStandardStringCompare(a["email"].textOrEmpty(),
+                                                       b["email"].textOrEmpty()) < 0;
 }
 
 struct Screen {
@@ -352,6 +349,38 @@ class Info final : public Closeable {
   ActionSlot loading_;
 };
 
+// Creating a library.
+
+/// Returns a row for each person to invite, and one that adds others.
+Table invitedRows(const Table& emails) {
+  Table rows;
+  for (const Value& email : emails.items())
+    rows.append(Table{{"title", email}, {"email", email}, {"deleteEvent", "removeEmail"}});
+  Table last = insertRow("Add Library", "Add Library: Sharing With Invite Users Button");
+  last.set("icon", "add");
+  rows.append(last);
+  return rows;
+}
+
+/// Resolves with the id of the new library. If something fails, the user is told.
+AnyPromise createP(const Ref<ZuUser>& user, const ZuCatalogList::NewCatalog& library) {
+  return ZuCatalogList::createCatalogP(*user, library)
+      ->observeP([user, name = library.name](const Outcome& outcome) {
+        if (outcome.isData()) {
+          if (outcome[1] == false) TalErrors::post(collaboratorsError());
+          return TalLibraryInfo::reloadLists(*user);
+        }
+        if (!outcome.isError()) return;
+        TalErrors::post(
+            {.title = fromZString("$$$/Sidebar/CreateCatalog/ErrorTitle=Could not create library"),
+             .message = fromZString(
+                 "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the library ^[^1^]. Please check your network connection and try again.",
+                 name)});
+      })
+      ->mapDataP([](Value id) { return id; })
+      ->runUntilDoneP();
+}
+
 }  // namespace
 
 Running<void> TalLibraryInfo::leaveP(Ref<Catalog> catalog) {
@@ -369,7 +398,7 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
                                               const std::string& name) {
   auto info = make<Info>(libraryId, name);
   auto model = make<HxModel>(info->screenB());
-  (*model).addCloseAction([info] { info->close(); });
+  model->addCloseAction([info] { info->close(); });
   model->onEvent("onViewAppear", "loads the list of the library's users", [info] { info->load(); });
   auto renames = std::make_shared<ChangeQueue>();
   model->onEvent("commit(name)", "renames the library", [=](const std::string& text) {
@@ -398,15 +427,6 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
 
 Ref<HxModel> TalLibraryInfo::createCatalogModel() {
   const Variable<Table> emails{Table()};
-  const AnyBehavior shareWith = emails->mapB([](Table emails) {
-    Table rows;
-    for (const Value& email : emails.items())
-      rows.append(Table{{"title", email}, {"email", email}, {"deleteEvent", "removeEmail"}});
-    Table last = insertRow("Add Library", "Add Library: Sharing With Invite Users Button");
-    last.set("icon", "add");
-    rows.append(last);
-    return rows;
-  });
   auto model = make<HxModel>(LkReactive::tableB(Table{
       {"title", fromZString("$$$/CreateCatalog/Title=Add Library")},
       {"commitModel", "commit"},
@@ -421,15 +441,12 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
             ownerSection(ZuAccountService::currentUserFullNameB(),
                          ZuAccountService::currentUserEmailB()),
             Table{{"title", fromZString("$$$/CreateCatalog/SectionHeader/ShareWith=Share With")},
-                  {"rows", shareWith}}})}}));
-  auto contains = [](const Table& list, const Value& email) {
-    return std::ranges::any_of(list.items(), [&](const Value& known) { return known == email; });
-  };
+                  {"rows", emails->mapB(&invitedRows)}}})}}));
   model->onEvent("addInvitedEmails(emails)", "adds people to invite", [=](const Table& added) {
     const Table before = emails.valueNow().table();
     Table all = before.copy();
     for (const Value& email : added.items())
-      if (!contains(before, email)) all.append(email);
+      if (std::ranges::count(before.items(), email) == 0) all.append(email);
     emails.set(all);
   });
   model->onEvent("removeEmail(row)", "no longer invites row.email", [=](const Table& row) {
@@ -449,23 +466,7 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
     ZuCatalogList::NewCatalog library{.name = name, .id = known->second};
     for (const Value& email : emails.valueNow().table().items())
       library.invited.push_back(email.toText());
-    return AnyPromise(
-        ZuCatalogList::createCatalogP(*user, library)
-            ->observeP([=](const Outcome& outcome) {
-              if (outcome.isData()) {
-                if (outcome[1] == false) TalErrors::post(collaboratorsError());
-                return TalLibraryInfo::reloadLists(*user);
-              }
-              if (!outcome.isError()) return;
-              TalErrors::post(
-                  {.title =
-                       fromZString("$$$/Sidebar/CreateCatalog/ErrorTitle=Could not create library"),
-                   .message = fromZString(
-                       "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the library ^[^1^]. Please check your network connection and try again.",
-                       name)});
-            })
-            ->mapDataP([](Value id) { return id; })
-            ->runUntilDoneP());
+    return createP(user, library);
   });
   return model;
 }

@@ -103,7 +103,7 @@ void addGridModels(HxModel& model, const Ref<Catalog>& catalog) {
       [=](Value albumId, MaybeText grouping, std::optional<Table> filter, std::string trackId) {
         return AssetList::assetListModelB(ZuCatCollections::collectionInfoB(
             *catalog, grouping.value_or("date"), trackId,
-            {.albumId = albumId.isText() ? albumId.toText() : "", .filter = textsOf(filter)}));
+            {.albumId = albumId.textOrEmpty(), .filter = textsOf(filter)}));
       });
   model.onOpen("albumList", "lists the albums, the last changed first",
                [=] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
@@ -173,9 +173,7 @@ Ref<HxModel> newUserSetup(const Ref<Catalog>& catalog) {
 }  // namespace
 
 Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
-  const OpenLibrary opened = openLibrary(libraryId);
-  const Ref<HxModel>& model = opened.model;
-  const Ref<Catalog>& catalog = opened.catalog;
+  const auto [model, catalog] = openLibrary(libraryId);
   addPictureModels(*model, catalog);
   addGridModels(*model, catalog);
   addPhotoActions(*model, catalog);
@@ -198,13 +196,12 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 [catalog] { return TalActivityModel::makeActivityViewModel(catalog); });
   model->onOpen("makeActivityBadgeModel", "the number of new items in activityViewModel",
                 [catalog] { return TalActivityModel::makeActivityBadgeModel(catalog); });
-  using MaybeAlbum = std::optional<std::string>;
   model->onOpen("loupe(assetId, albumId)", "a large photo, and all that can be done with it",
-                [catalog](std::string assetId, MaybeAlbum albumId) {
+                [catalog](std::string assetId, MaybeText albumId) {
                   return TalLoupeModel::make(catalog, assetId, albumId);
                 });
   model->onOpen("comments(assetId, albumId)", "a photo's comments, and who likes it",
-                [catalog](std::string assetId, MaybeAlbum albumId) {
+                [catalog](std::string assetId, MaybeText albumId) {
                   return TalComments::makeModel(catalog, assetId, albumId);
                 });
   model->onOpen("favoritesViewModel", "for choosing whose favourites are listed",

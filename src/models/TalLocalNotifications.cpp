@@ -70,7 +70,7 @@ Ref<HxModel> TalLocalNotifications::model(const std::optional<std::string>& libr
     reminder.watch(*library);
   };
   auto model = make<HxModel>(LkReactive::tableB(Table{{"periodOfUnuse", reminder.shownB()}}));
-  (*model).addCloseAction([library] {
+  model->addCloseAction([library] {
     if (auto open = std::exchange(*library, nullptr)) open->close();
   });
   model->onEvent("setCatalog(libraryId)", "tells Talvo which library is open, if any", setLibrary);

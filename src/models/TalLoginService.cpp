@@ -216,7 +216,7 @@ Ref<HxModel> TalLoginService::model() {
                                {"google", urlB(IdentityUrls::googleUrl)},
                                {"zorvaId", IdentityUrls::kOwnPage},
                                {"createAccount", urlB(IdentityUrls::createAccountUrl)}}));
-  (*model).addCloseAction([base] { base->close(); });
+  model->addCloseAction([base] { base->close(); });
   model->onOpen("facebookUrl", "returns the web address where a sign-in with Facebook starts",
                 [urlP] { return AnyPromise(urlP(IdentityUrls::facebookUrl)); });
   model->onOpen("googleUrl", "returns the web address where a sign-in with Google starts",

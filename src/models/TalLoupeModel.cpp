@@ -306,7 +306,6 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       return Value(AssetFields::importedBy.in(photo));
     });
   };
-  auto commentsB = [&] { return TalComments::numberOfCommentsB(catalog, albumId, assetId); };
   const OpenItem photo = OpenItem::photo(catalog, assetId);
   auto untilDeletedB = [&](const Value& present) {
     return photo.untilDeletedB(present, /*afterwards=*/false);
@@ -319,10 +318,8 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
       {"displayFavoriteCount", TalComments::displayFavoriteCountB(catalog, assetId)},
       {"canComment", untilDeletedB(true)},
-      {"commentCount", commentsB()},
-      {"hasMyComment", commentsB()->closingMapB([](const Value&, const Value& own) {
-         return own.isNumber() && own.number() > 0;
-       })},
+      {"commentCount", TalComments::numberOfCommentsB(catalog, albumId, assetId)},
+      {"hasMyComment", TalComments::hasMyCommentB(catalog, albumId, assetId)},
       {"canCaption", untilDeletedB(true)},
       {"captionText", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},
       {"caption", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},

@@ -10,17 +10,14 @@ Ref<HxModel> TalOneUpViewModel::makeOneUpViewModel(const Ref<Catalog>& catalog,
                                                    const std::string& assetId,
                                                    const Value& hideSocialElements,
                                                    const std::optional<std::string>& albumId) {
-  auto commentsB = [&] { return TalComments::numberOfCommentsB(catalog, albumId, assetId); };
   const OpenItem photo = OpenItem::photo(catalog, assetId);
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"deletedMessage", photo.deletedMessageB()},
             {"hideSocialElements", hideSocialElements},
             {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
             {"displayFavoriteCount", TalComments::displayFavoriteCountB(catalog, assetId)},
-            {"commentCount", commentsB()},
-            {"hasMyComment", commentsB()->closingMapB([](const Value&, const Value& own) {
-               return own.isNumber() && own.number() > 0;
-             })}}));
+            {"commentCount", TalComments::numberOfCommentsB(catalog, albumId, assetId)},
+            {"hasMyComment", TalComments::hasMyCommentB(catalog, albumId, assetId)}}));
   PhotoChanges::addToggleFavoriteEvent(*model, photo);
   return model;
 }

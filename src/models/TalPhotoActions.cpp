@@ -66,9 +66,7 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
   if (lines.empty())
     lines.push_back(fromZString(
         "$$$/Tumblevane/MultiSelectSaveFinishedAlert/UnknownError=An unknown error has occurred."));
-  std::string text;
-  for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
-  return text;
+  return LkStringUtils::join(lines, "\n");
 }
 
 /// Resolves with a table of records by photo id, each with a JPEG and the caption.
@@ -141,18 +139,14 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
       savingKind(/*asTaken=*/false), &LkExportJpegService::resumeMultipleExport);
   fileName->close();
-  auto told = result->mapP([catalog, wanted = assetIds.length()](const Outcome& outcome) {
+  auto shown = result->mapP([catalog, wanted = assetIds.length()](const Outcome& outcome) {
     const Table tally = outcome[0].tableOrEmpty();
     if (outcome.isData() && (wanted == 0 || tally["completed"] == wanted))
       return Outcome::data(true);
-    return Outcome::error(
-        exportText(tally, outcome[0].isTable() ? outcome[1] : outcome[0], isDeviceFull(*catalog)));
-  });
-  // The error is shown as data of this field. As an error, it would replace the model's whole
-  // value.
-  auto shown = told->mapP([](const Outcome& outcome) {
-    return Outcome::data(outcome.isData() ? Value(true)
-                                          : Value(Table{{"error", outcome.message()}}));
+    // This is data, since an error would replace the model's whole value.
+    return Outcome::data(
+        Table{{"error", exportText(tally, outcome[0].isTable() ? outcome[1] : outcome[0],
+                                   isDeviceFull(*catalog))}});
   });
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"progress", progress},

@@ -204,7 +204,7 @@ Behavior<Table> importAndUploadB(ZuUser& user) {
               return importAndUploadScreen(name.isText() ? name : listed["name"],
                                            /*isChosen=*/true);
             });
-            (*named).addCloseAction([library] { library->close(); });
+            named->addCloseAction([library] { library->close(); });
             return named;
           }));
 }

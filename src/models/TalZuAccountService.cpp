@@ -70,6 +70,19 @@ void forEachUser(AnyBehavior& slot, F action) {
   });
 }
 
+/// Registers this device for push messages to the present user, and to later ones.
+void registerDeviceToken(const Value& token) {
+  State& state = State::current();
+  forEachUser(state.pushToken, [&state, token](ZuUser& user) {
+    const std::string appId = HxPlatformInfo::current().appIdentifier.value_or("");
+    ZuUserSettings::registerDeviceTokenP(user, appId, "production", token)
+        ->observeP([&state](const Outcome& outcome) {
+          if (outcome.isError()) state.log.error("Error Registering Token: %s", outcome.message());
+        })
+        ->runUntilDone();
+  });
+}
+
 Behavior<bool> hasValidLoginB() {
   return ofCurrentUserB(false, [](ZuUser& user) { return user.hasValidConnectionToZuB(); });
 }
@@ -232,18 +245,7 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
 
   model->onEvent("logoutForRelogin", "signs out a user who has to sign in again", logoutForRelogin);
   model->onEvent("registerDeviceToken(token)", "registers this device for push messages",
-                 [&state](Value token) {
-                   forEachUser(state.pushToken, [&state, token](ZuUser& user) {
-                     auto& platform = HxPlatformInfo::current();
-                     ZuUserSettings::registerDeviceTokenP(user, platform.appIdentifier.value_or(""),
-                                                          "production", token)
-                         ->observeP([&state](const Outcome& outcome) {
-                           if (outcome.isError())
-                             state.log.error("Error Registering Token: %s", outcome.message());
-                         })
-                         ->runUntilDone();
-                   });
-                 });
+                 registerDeviceToken);
   model->onEvent("saveDefaultCatalog(libraryId)",
                  "sets the library that the app opens at its start",
                  [](std::string_view libraryId) { saveDefaultCatalog(libraryId); });

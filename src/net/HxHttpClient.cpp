@@ -1,6 +1,6 @@
 #include "net/HxHttpClient.h"
 
-#include "core/HxArguments.h"
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "net/HxHttpClientImp.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
@@ -86,7 +86,7 @@ class RequestPromiseResolver final : public PromiseResolver {
   void onClose() override {
     count(-1, messages_ ? -1 : 0);
     Client& client = Client::current();
-    double seconds = now() - created_;
+    double seconds = HxTimer::now() - created_;
     client.timings.add({hasBody_ ? 0 : seconds, hasBody_ ? seconds : 0});
     client.totalHttpTime += seconds;
     if (messages_) {
@@ -97,8 +97,6 @@ class RequestPromiseResolver final : public PromiseResolver {
   }
 
  private:
-  static double now() { return Universe::current().process().clock().monotonic(); }
-
   void count(int requested, int dispatched) const {
     Values none{0, 0};
     Values changes{requested, dispatched};
@@ -128,7 +126,7 @@ class RequestPromiseResolver final : public PromiseResolver {
   const Ref<HxRateLimiter> limiter_;
   const bool isUpload_;
   const bool hasBody_;
-  const double created_ = now();
+  const double created_ = HxTimer::now();
   Asked<Event> unsent_;
   bool isQueued_ = false;
   Event messages_;  // of the worker, once the request has been sent

@@ -1,5 +1,6 @@
 #include "net/HxHttpClientImp.h"
 
+#include "core/HxTimer.h"
 #include "core/Inbox.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
@@ -79,7 +80,7 @@ SharedBytes bodyOf(const Value& data, const HttpOptions& options) {
   if (data.isAbsent()) return {};
   const uint64_t start = std::max<uint64_t>(options.offset.value_or(1), 1) - 1;
   if (options.dataFormat == HttpOptions::DataFormat::filePath) {
-    auto& files = Universe::current().process().platform<Files>();
+    auto& files = Files::current();
     const std::string path(data.text());
     auto file = files.openToRead(path);
     auto attributes = files.attributes(path);
@@ -193,14 +194,13 @@ class HttpRequestSherpa final : public Closeable {
  protected:
   void onClose() override {
     addTo(worker_.counts, -1);
-    addTo(worker_.timings, now() - created_);
+    addTo(worker_.timings, HxTimer::now() - created_);
     running_ = nullptr;
     chunks_.clear();
     worker_.sherpas.erase(number_);
   }
 
  private:
-  static double now() { return Universe::current().process().clock().monotonic(); }
   void addTo(HxDiagnosticLogRingBuffer& buffer, double value) const {
     buffer.add({hasBody_ ? 0 : value, hasBody_ ? value : 0});
   }
@@ -259,7 +259,7 @@ class HttpRequestSherpa final : public Closeable {
   const std::string origin_;  // before any redirect
   const HttpOptions options_;
   const bool hasBody_;
-  const double created_ = now();
+  const double created_ = HxTimer::now();
   const SourceEvent messages_ = LkReactive::sourceE();
   std::shared_ptr<void> running_;
   std::map<uint64_t, Ref<LkPromiseResolver>> chunks_;  // being sent, by number

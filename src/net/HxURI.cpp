@@ -5,18 +5,20 @@
 
 #include "core/LkLogging.h"
 #include "platform/HxPlatformInfo.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo::HxURI {
 
 namespace {
 
-void replaceAll(std::string& text, std::string_view old, std::string_view by) {
-  for (size_t at = 0; (at = text.find(old, at)) != text.npos;) text.replace(at, old.size(), by);
+/// Replaces a part, such as "//", by "/" until the path doesn't contain it any more.
+void reduce(std::string& path, std::string_view part) {
+  for (size_t at = 0; (at = path.find(part, at)) != path.npos;) path.replace(at, part.size(), "/");
 }
 
 /// Takes out "/./", "/folder/../" and the like, and what leads above the root.
 std::string cleanPath(std::string path) {
-  replaceAll(path, "/./", "/");
+  reduce(path, "/./");
   if (path.ends_with("/.")) path.pop_back();
 
   if (path.ends_with("/..")) path += '/';
@@ -31,8 +33,8 @@ std::string cleanPath(std::string path) {
   }
   if (path.starts_with("../")) path.erase(0, 2);
   if (path == "..") path = "/";
-  replaceAll(path, "/../", "/");
-  replaceAll(path, "//", "/");
+  reduce(path, "/../");
+  reduce(path, "//");
   return path == "." ? "" : path;
 }
 
@@ -70,7 +72,7 @@ std::string resolve(std::string_view baseText, std::string_view referenceText) {
 std::string escape(std::string_view text) {
   std::string escaped;
   for (char c : text) {
-    if ((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_') {
+    if (LkStringUtils::isWordCharacter(c)) {
       escaped += c;
     } else {
       appendEscaped(escaped, c);
@@ -81,7 +83,7 @@ std::string escape(std::string_view text) {
 
 std::string unescape(std::string_view text) {
   std::string plain(text);
-  replaceAll(plain, "+", "%2B");
+  LkStringUtils::replaceAll(plain, "+", "%2B");
   return NyUri::decode(plain);
 }
 

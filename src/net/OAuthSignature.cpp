@@ -5,6 +5,7 @@
 
 #include "kernel/NyUri.h"
 #include "util/HxDigest.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -14,13 +15,11 @@ std::string oauthSignature(std::string_view url, const HxURI::Query& parameters,
   for (auto& [name, value] : parameters)
     pairs.push_back(HxURI::escape(name) + "=" + HxURI::escape(value));
   std::ranges::sort(pairs);
-  std::string joined;
-  for (const std::string& pair : pairs) joined += (joined.empty() ? "" : "&") + pair;
   const NyUri target(url);
   const std::string base = target.scheme.value_or("") + "://" + target.authority.value_or("") +
                            target.path;  // this one isn't escaped
-  return HxDigest::hmac("POST&" + base + "&" + HxURI::escape(joined), "SHA1",
-                        HxURI::escape(clientSecret) + "&")
+  return HxDigest::hmac("POST&" + base + "&" + HxURI::escape(LkStringUtils::join(pairs, "&")),
+                        "SHA1", HxURI::escape(clientSecret) + "&")
       .hex;
 }
 

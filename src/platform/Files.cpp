@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/Universe.h"
+
 namespace talvo {
 
 namespace {
@@ -37,6 +39,8 @@ std::string reasonOf(int code) {
 DiskError::DiskError(std::string_view action, std::string_view path, int code)
     : Error("Can't " + std::string(action) + " " + std::string(path) + ": " + reasonOf(code)),
       code_(code) {}
+
+Files& Files::current() { return Universe::current().process().platform<Files>(); }
 
 std::string Files::read(const std::string& path) {
   constexpr size_t kStep = 1 << 16;

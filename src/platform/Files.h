@@ -74,6 +74,8 @@ class Files {
     uint64_t free;
   };
 
+  /// Returns the disks of the current process.
+  static Files& current();
   virtual ~Files() = default;
 
   virtual std::unique_ptr<File> openToRead(const std::string& path) = 0;

@@ -25,11 +25,7 @@ class Wait {
   /// destroyed.
   void begin(Delay delay, const char* operation, Object& owner, std::function<void()> then) {
     if (!delay.isLater()) {
-      double seconds = checkedDelay(delay.seconds(), operation);
-      alarm_ =
-          HxTimer::Alarm(HxTimer::dueTick(seconds), [then = std::move(then)](HxTimer::End end) {
-            if (end == HxTimer::End::due) then();
-          });
+      alarm_ = HxTimer::alarmAfter(checkedDelay(delay.seconds(), operation), std::move(then));
       return;
     }
     // A function can't be removed from a batch, so check whether it is still needed when it runs.

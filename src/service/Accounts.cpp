@@ -187,7 +187,7 @@ HttpResponse Accounts::profile(const Exchange& exchange) {
         "SELECT settings, EXISTS( SELECT 1 FROM catalogs WHERE owner = accounts.id ) AS isActive "
         "FROM accounts WHERE id = ?",
         account->id);
-    profile.set("status", (*row)["isActive"] == Value(1) ? "active" : "created");
+    profile.set("status", (*row)["isActive"] == 1 ? "active" : "created");
     profile.set("settings", Json::to_value((*row)["settings"].text()));
     profile.set("limits", Table{{"catalog_users", options_.usersPerCatalog}});
     profile.set("config", Table{{"notify_local_without_app_launch", options_.daysUntilReminder}});

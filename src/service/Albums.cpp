@@ -10,7 +10,7 @@ constexpr size_t kMostAssets = 50;  // in one request
 Table referenceTo(const Document& document) {
   return Table{{"_id", document.id},
                {"id", "urn:spindara:" + document.type + ":" + document.id},
-               {"links", Table{{"self", Table{{"href", document.address()}}}}}};
+               {"links", Table{{"self", linkTo(document.address())}}}};
 }
 
 }  // namespace
@@ -46,8 +46,8 @@ HttpResponse Albums::change(const Exchange& exchange) {
 }
 
 HttpResponse Albums::addAssets(const Exchange& exchange) {
-  auto album = documents_.find(exchange.id("catalog"), exchange.id("album"));
-  if (!album || album->isDeleted() || album->type != "album")
+  auto album = documents_.find(exchange.id("catalog"), exchange.id("album"), "album");
+  if (!album)
     return jsonAnswer(404, Table{{"errors", Table{{"album", Table::list({"does not exist"})}}}});
   Value entries = exchange.json()["assets"];
   if (!entries.isTable() || entries.table().length() > kMostAssets) refuseAsInvalid();
@@ -70,8 +70,8 @@ std::optional<Table> Albums::addAsset(const Exchange& exchange, const Document& 
   std::string assetId = checkedId(entry["_id"]);
   std::string id = checkedId(entry["album_asset_id"]);
   auto errorWith = [](Refusal::Code code) { return Table{{"code", static_cast<int>(code)}}; };
-  auto asset = documents_.find(album.catalog, assetId);
-  if (!asset || asset->isDeleted() || asset->type != "asset") return errorWith(Refusal::unknown);
+  auto asset = documents_.find(album.catalog, assetId, "asset");
+  if (!asset) return errorWith(Refusal::unknown);
   if (auto known = documents_.findMembership(album.catalog, "album_asset", assetId, album.id)) {
     Table error = errorWith(Refusal::taken);
     error.set("album_asset", documents_.entryOf(*known));

@@ -5,7 +5,7 @@ namespace talvo::cloud {
 namespace {
 
 Table linkToRevision(const std::string& asset, const std::string& revision) {
-  return Table{{"href", asset + "/revisions/" + revision}};
+  return linkTo(asset + "/revisions/" + revision);
 }
 
 Table latestRevision(const std::string& asset, const Exchange& exchange) {
@@ -76,8 +76,8 @@ void Assets::copy(const Exchange& exchange, const Value& address) {
   links.set("/rels/latest_revision", latestRevision(asset.address(), exchange));
   for (auto [relation, link] : source.value["links"].table()) {
     std::string href = link.table()["href"].toText();
-    if (relation == Value("/rels/latest_revision")) payload.set("copied_from_href", href);
-    if (relation.text().ends_with("_revision") || relation == Value("/rels/first_master")) continue;
+    if (relation == "/rels/latest_revision") payload.set("copied_from_href", href);
+    if (relation.text().ends_with("_revision") || relation == "/rels/first_master") continue;
     // Each file gets the same address below the new revision as it has below its own.
     std::string place = href.substr(source.address().size() + 1);
     std::string newPlace =
@@ -96,8 +96,8 @@ void Assets::copy(const Exchange& exchange, const Value& address) {
 HttpResponse Assets::deleteThem(const Exchange& exchange, const std::vector<std::string>& ids) {
   bool isAnyThere = false;
   for (const std::string& id : ids) {
-    auto asset = documents_.find(exchange.id("catalog"), id);
-    if (!asset || asset->isDeleted() || asset->type != "asset") continue;
+    auto asset = documents_.find(exchange.id("catalog"), id, "asset");
+    if (!asset) continue;
     isAnyThere = true;
     storage_.deleteBinaries(asset->catalog, asset->id);
     documents_.remove(std::move(*asset), exchange.user);

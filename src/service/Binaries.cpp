@@ -93,7 +93,7 @@ Binaries::Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Doc
   routes.add(Access::member, "POST " + revision + "/renditions", this, &Binaries::postRenditions);
   routes.add(Access::member, "GET " + revision + "/renditions/{binary}/abuse_report",
              [this](const Exchange& exchange) {
-               Table link{{"href", url_ + exchange.path}};
+               const Table link = linkTo(url_ + exchange.path);
                return jsonAnswer(200, Table{{"links", Table{{"/rels/abuse_report", link}}}});
              });
   const std::string master = revision + "/master";
@@ -148,12 +148,12 @@ bool Binaries::put(Document& asset, const std::string& relation, const std::stri
                            binary.file);
   Table links = asset.value["links"].table();
   Value old = links[relation];
-  Table link{{"href", address}};
+  Table link = linkTo(address);
   if (relation == kMaster) {
     link.set("content_type", binary.type);
     bool isReplaced = old.isTable() && old.table()["href"] != link["href"];
     if (isReplaced && links["/rels/first_master"].isAbsent())
-      links.set("/rels/first_master", Table{{"href", old.table()["href"]}});
+      links.set("/rels/first_master", linkTo(old.table()["href"]));
   }
   links.set(relation, link);
   return !before || before->file != binary.file || !LkTableUtils::deepEquals(old, link);

@@ -40,8 +40,7 @@ void Catalogs::check(std::string_view catalog, std::string_view user, Access acc
       catalog, user);
   if (!row) refuseAsUnknown("There is no such catalog");
   const Value& hasAccepted = (*row)["hasAccepted"];
-  bool isAllowed = (*row)["owner"] == Value(user) ||
-                   (access == Access::member && hasAccepted == Value(1)) ||
+  bool isAllowed = (*row)["owner"] == user || (access == Access::member && hasAccepted == 1) ||
                    (access == Access::invited && !hasAccepted.isAbsent());
   if (!isAllowed) throw Refusal(403, Refusal::noAccess, "No access to this catalog");
 }
@@ -90,8 +89,8 @@ Table Catalogs::entry(const Record& catalog, std::string_view user) {
   entry.set("user_count", (*row)["users"]);
   entry.set("owner",
             Table{{"_id", catalog.owner}, {"id", "urn:spindara:account:" + catalog.owner}});
-  entry.set("sharing", Table{{"state", (*row)["isInvited"] == Value(1) ? "invited" : "accepted"}});
-  entry.set("links", Table{{"self", Table{{"href", catalog.address()}}}});
+  entry.set("sharing", Table{{"state", (*row)["isInvited"] == 1 ? "invited" : "accepted"}});
+  entry.set("links", Table{{"self", linkTo(catalog.address())}});
   return entry;
 }
 
@@ -107,7 +106,7 @@ HttpResponse Catalogs::list(const Exchange& exchange) {
   Table entries;
   for (const Value& row : ids.items()) {
     Record catalog = get(row.table()[1].text());
-    if (subtype.empty() || catalog.value["subtype"] == Value(subtype))
+    if (subtype.empty() || catalog.value["subtype"] == subtype)
       entries.append(entry(catalog, exchange.user));
   }
   return jsonAnswer(200, Table{{"base", url_}, {"catalogs", entries}});
@@ -118,7 +117,7 @@ HttpResponse Catalogs::create(const Exchange& exchange) {
   if (!body["name"].isText() || body["name"].text().empty()) refuseAsInvalid();
   const std::string& id = exchange.id("catalog");
   auto known = storage_.database().exec("SELECT owner FROM catalogs WHERE id = ?", id);
-  if (known && (*known)["owner"] != Value(exchange.user))
+  if (known && (*known)["owner"] != exchange.user)
     throw Refusal(403, Refusal::noAccess, "No access to this catalog");
   if (!known) {
     Table value{{"name", body["name"]}, {"subtype", body["subtype"]}, {"payload", body["payload"]}};
@@ -136,7 +135,7 @@ HttpResponse Catalogs::read(const Exchange& exchange) {
   for (auto [relation, place] :
        {std::pair("/rels/albums", "/albums"), std::pair("/rels/catalog_spaces", "/spaces"),
         std::pair("/rels/updates", "/updates")})
-    links.set(relation, Table{{"href", catalog.address() + place}});
+    links.set(relation, linkTo(catalog.address() + place));
   return jsonAnswer(200, entry);
 }
 
@@ -145,7 +144,7 @@ HttpResponse Catalogs::change(const Exchange& exchange) {
   Table body = exchange.json();
   if (body["users"].isTable()) {
     changeUsers(exchange, body["users"].table());
-  } else if (body["sharing"].isTable() && body["sharing"].table()["state"] == Value("accepted")) {
+  } else if (body["sharing"].isTable() && body["sharing"].table()["state"] == "accepted") {
     storage_.database().exec(
         "UPDATE members SET hasAccepted = 1 WHERE catalog = ? AND email = ( SELECT email FROM "
         "accounts WHERE id = ? )",
@@ -173,7 +172,7 @@ void Catalogs::remove(std::string_view id) {
 HttpResponse Catalogs::deleteOne(const Exchange& exchange) {
   auto row = storage_.database().exec("SELECT count( * ) AS own FROM catalogs WHERE owner = ?",
                                       exchange.user);
-  if ((*row)["own"] == Value(1)) throw Refusal(403);
+  if ((*row)["own"] == 1) throw Refusal(403);
   remove(exchange.id("catalog"));
   return emptyAnswer(204);
 }
@@ -200,7 +199,7 @@ HttpResponse Catalogs::users(const Exchange& exchange) {
       user.set("first_name", account->firstName);
       user.set("last_name", account->lastName);
       user.set("full_name", account->fullName());
-      user.set("links", Table{{"self", Table{{"href", "/v1.0/accounts/" + account->id}}}});
+      user.set("links", Table{{"self", linkTo("/v1.0/accounts/" + account->id)}});
     }
     users.append(user);
   };
@@ -210,7 +209,7 @@ HttpResponse Catalogs::users(const Exchange& exchange) {
       "SELECT email, hasAccepted FROM members WHERE catalog = ? ORDER BY rowid", catalog.id);
   for (const Value& row : members.items()) {
     std::string_view email = row.table()[1].text();
-    add(email, accounts_.findByEmail(email), row.table()[2] == Value(1) ? "user" : "invitee");
+    add(email, accounts_.findByEmail(email), row.table()[2] == 1 ? "user" : "invitee");
   }
   return jsonAnswer(200, users);
 }

@@ -42,8 +42,6 @@ std::vector<Document> allOf(HxSQLiteStatement& rows) {
   return documents;
 }
 
-Table linkTo(const std::string& address) { return Table{{"href", address}}; }
-
 bool isTime(std::string_view text) {
   return text.size() <= 40 && text.find_first_not_of("0123456789-:.TZ") == text.npos;
 }
@@ -82,10 +80,16 @@ std::optional<Document> Documents::find(std::string_view catalog, std::string_vi
   return storage_.database().encodeResults(kSql, firstOf, catalog, id);
 }
 
-Document Documents::get(std::string_view catalog, std::string_view id, std::string_view type) {
+std::optional<Document> Documents::find(std::string_view catalog, std::string_view id,
+                                        std::string_view type) {
   auto document = find(catalog, id);
-  if (!document || document->isDeleted() || document->type != type)
-    refuseAsUnknown("There is no such " + std::string(type));
+  if (document && (document->isDeleted() || document->type != type)) return std::nullopt;
+  return document;
+}
+
+Document Documents::get(std::string_view catalog, std::string_view id, std::string_view type) {
+  auto document = find(catalog, id, type);
+  if (!document) refuseAsUnknown("There is no such " + std::string(type));
   return std::move(*document);
 }
 

@@ -42,7 +42,10 @@ class Documents {
 
   /// Returns a document, even if it was deleted.
   std::optional<Document> find(std::string_view catalog, std::string_view id);
-  /// Returns a document. Raises a Refusal if it doesn't exist, was deleted, or has another type.
+  /// Returns a document; std::nullopt if it doesn't exist, was deleted, or has another type.
+  std::optional<Document> find(std::string_view catalog, std::string_view id,
+                               std::string_view type);
+  /// Does the same, but raises a Refusal if there is no such document.
   Document get(std::string_view catalog, std::string_view id, std::string_view type);
   /// Returns one of the item's memberships of this type; std::nullopt if there is none. If
   /// `container` is given, only looks in this album or space.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Contains.h"
 #include "core/JsonNull.h"
 #include "kernel/NyUri.h"
 #include "util/Json.h"
@@ -22,8 +23,8 @@ void checkDepth(const Table& table, int deepest) {
     if (value.isTable()) checkDepth(value.table(), deepest - 1);
 }
 
-std::map<std::string, std::string, std::less<>> fieldsOf(std::string_view text) {
-  std::map<std::string, std::string, std::less<>> fields;
+NamedTexts fieldsOf(std::string_view text) {
+  NamedTexts fields;
   for (const std::string& field : LkStringUtils::split(text, "&")) {
     size_t equals = field.find('=');
     if (equals != field.npos)
@@ -82,14 +83,13 @@ Table Exchange::fields() const {
     constexpr std::string_view kReserved[] = {
         "base",  "created", "created_by",     "deleted",   "deleted_by", "id",
         "links", "type",    "link_templates", "resources", "updated"};
-    if (key.isText() && !key.text().starts_with('_') &&
-        std::ranges::find(kReserved, key.text()) == std::end(kReserved))
+    if (key.isText() && !key.text().starts_with('_') && !contains(kReserved, key.text()))
       fields.set(key, value);
   }
   return fields;
 }
 
-std::map<std::string, std::string, std::less<>> Exchange::form() const {
+NamedTexts Exchange::form() const {
   if (request.body.view().size() > kLargestRecord) refuseAsInvalid();
   return fieldsOf(request.body.view());
 }
@@ -104,9 +104,8 @@ std::string checkedId(const Value& id) {
 }
 
 bool isName(std::string_view text) noexcept {
-  return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-  });
+  return !text.empty() && text.size() <= 64 &&
+         std::ranges::all_of(text, LkStringUtils::isWordCharacter);
 }
 
 Table changedBy(const Table& stored, const Table& changes) {
@@ -133,6 +132,8 @@ Table changedBy(const Table& stored, const Table& changes) {
   }
   return result;
 }
+
+Table linkTo(const Value& address) { return Table{{"href", address}}; }
 
 HttpResponse emptyAnswer(int status, HttpHeaders headers) {
   return {.status = status, .headers = std::move(headers), .body = {}};

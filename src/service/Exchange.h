@@ -37,6 +37,8 @@ class Refusal final : public Error {
 [[noreturn]] void refuseAsInvalid();
 [[noreturn]] void refuseAsUnknown(const std::string& description);
 
+using NamedTexts = std::map<std::string, std::string, std::less<>>;
+
 class Exchange {
  public:
   explicit Exchange(const HttpRequest& request);
@@ -46,7 +48,7 @@ class Exchange {
   /// signs.
   std::string path;
   /// The ids in the path, by their names in the route's pattern. All are well-formed.
-  std::map<std::string, std::string, std::less<>> ids;
+  NamedTexts ids;
   /// The id of the user whose token came with the request; empty where none is needed.
   std::string user;
 
@@ -64,10 +66,10 @@ class Exchange {
   /// the client's notes, which begin with "_".
   Table fields() const;
   /// Returns the fields of a form in the body. Raises a Refusal if the body is too large.
-  std::map<std::string, std::string, std::less<>> form() const;
+  NamedTexts form() const;
 
  private:
-  std::map<std::string, std::string, std::less<>> query_;
+  NamedTexts query_;
 };
 
 /// Returns whether a text is an id: 32 lower-case hexadecimal digits.
@@ -81,6 +83,9 @@ bool isName(std::string_view text) noexcept;
 /// removes a field. A list replaces the stored list, but null in it keeps the stored element at the
 /// same position. An empty list doesn't replace a stored list.
 Table changedBy(const Table& stored, const Table& changes);
+
+/// Returns a link to an address, as clients get it.
+Table linkTo(const Value& address);
 
 HttpResponse emptyAnswer(int status, HttpHeaders headers = {});
 HttpResponse jsonAnswer(int status, const Value& value, HttpHeaders headers = {});

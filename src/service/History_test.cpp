@@ -87,9 +87,9 @@ struct Device {
       }
       entries.erase(id);
       std::erase_if(entries, [&](const auto& other) {
-        if (other.second["type"] == Value("comment")) return false;
+        if (other.second["type"] == "comment") return false;
         for (const char* field : {"album", "asset", "space"})
-          if (other.second[field].isTable() && other.second[field].table()["_id"] == Value(id))
+          if (other.second[field].isTable() && other.second[field].table()["_id"] == id)
             return true;
         return false;
       });

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Contains.h"
 #include "kernel/NyUri.h"
 #include "net/HxURI.h"
 #include "net/OAuthSignature.h"
@@ -93,9 +94,7 @@ Identity::Identity(Storage& storage, Accounts& accounts, std::vector<Client> cli
 std::string Identity::redirectOf(const Exchange& exchange) const {
   std::string redirect = exchange.query("redirect_uri");
   auto client = std::ranges::find(clients_, exchange.query("client_id"), &Client::id);
-  if (client == clients_.end() ||
-      std::ranges::find(client->redirects, redirect) == client->redirects.end())
-    refuseAsInvalid();
+  if (client == clients_.end() || !contains(client->redirects, redirect)) refuseAsInvalid();
   return redirect;
 }
 
@@ -105,7 +104,7 @@ void Identity::checkSecret(std::string_view client, std::string_view secret) {
     refuseAsInvalid();
 }
 
-bool Identity::isSigned(const Exchange& exchange, const Fields& form) const {
+bool Identity::isSigned(const Exchange& exchange, const NamedTexts& form) const {
   auto parameters = parametersOf(exchange.request.headers["Authorization"]);
   std::string signature = parameters["oauth_signature"];
   if (parameters["oauth_signature_method"] != "HMAC-SHA1" ||
@@ -122,7 +121,7 @@ bool Identity::isSigned(const Exchange& exchange, const Fields& form) const {
 
 HttpResponse Identity::signIn(const Exchange& exchange) {
   std::string redirect = redirectOf(exchange);
-  Fields form = exchange.form();
+  NamedTexts form = exchange.form();
   if (form.contains("cancel")) return sendTo(redirect, "error_reason=user_denied");
   bool isNew = exchange.query("idp_flow") == "create_account";
   std::optional<std::string> account;
@@ -146,7 +145,7 @@ HttpResponse Identity::signInFromApp(const Exchange& exchange) {
   std::string redirect = redirectOf(exchange);
   std::string client = exchange.query("client_id");
   checkSecret(client, exchange.query("client_secret"));
-  Fields form = exchange.form();
+  NamedTexts form = exchange.form();
   Table response;
   if (auto account = accounts_.findByPassword(form["username"], form["password"])) {
     Accounts::Tokens tokens = accounts_.beginSession(*account, client);
@@ -169,7 +168,7 @@ HttpResponse Identity::resetPassword(const Exchange& exchange) {
 // Tokens.
 
 HttpResponse Identity::issueTokens(const Exchange& exchange) {
-  Fields form = exchange.form();
+  NamedTexts form = exchange.form();
   const std::string client = form["client_id"];
   checkSecret(client, form["client_secret"]);
   if (form["grant_type"] == "refresh_token") {

@@ -26,13 +26,12 @@ class Identity {
            const std::string& url, Routes& routes);
 
  private:
-  using Fields = std::map<std::string, std::string, std::less<>>;
   /// Returns the address to which the request asks to redirect. Raises a Refusal if the client is
   /// unknown or the address doesn't belong to it.
   std::string redirectOf(const Exchange& exchange) const;
   void checkSecret(std::string_view client, std::string_view secret);
   /// Returns whether the request is signed with the client's secret.
-  bool isSigned(const Exchange& exchange, const Fields& form) const;
+  bool isSigned(const Exchange& exchange, const NamedTexts& form) const;
 
   HttpResponse signIn(const Exchange& exchange);
   HttpResponse signInFromApp(const Exchange& exchange);

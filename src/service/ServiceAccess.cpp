@@ -9,9 +9,7 @@ namespace talvo {
 ServiceAccess ServiceAccess::current() {
   Table configured = NyConfiguration::section("service");
   if (!configured["url"].isText()) return Universe::current().process().platform<ServiceAccess>();
-  auto text = [&](const char* field) {
-    return configured[field].isText() ? configured[field].toText() : "";
-  };
+  auto text = [&](const char* field) { return configured[field].textOrEmpty(); };
   return {.url = text("url"), .clientId = text("clientId"), .clientSecret = text("clientSecret")};
 }
 

@@ -53,7 +53,7 @@ HttpResponse Sharing::putSpace(const Exchange& exchange) {
 void Sharing::addToSpace(const Document& space, const Value& resource) {
   if (!resource.isTable()) refuseAsInvalid();
   const Value& type = resource.table()["type"];
-  if (type != Value("asset") && type != Value("album")) refuseAsInvalid();
+  if (type != "asset" && type != "album") refuseAsInvalid();
   Document item = documents_.get(space.catalog, checkedId(resource.table()["_id"]), type.text());
   Document membership{.catalog = space.catalog,
                       .id = checkedId(resource.table()["space_" + item.type + "_id"]),

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "core/Format.h"
-#include "core/Universe.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 
@@ -72,7 +71,7 @@ std::string madeFolder(const std::string& folder) {
 }  // namespace
 
 Storage::Storage(const std::string& folder)
-    : files_(Universe::current().process().platform<Files>()),
+    : files_(Files::current()),
       folder_(madeFolder(folder)),
       database_(make<LkDatabase>(folder + "/service.db", schema(), /*noStatistics=*/true)) {
   // If the service was killed, files that the last change had to delete may still exist.

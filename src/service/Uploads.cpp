@@ -33,10 +33,9 @@ HttpResponse Uploads::start(const Exchange& exchange) {
   storage_.database().exec("INSERT INTO uploads VALUES( ?, ?, ?, ?, ?, 0 )", id, asset.catalog,
                            asset.id, exchange.id("revision"), Binaries::mediaTypeOf(exchange));
   std::string address = exchange.path + "/" + id;
-  return jsonAnswer(
-      201, Table{{"links", Table{{"self", Table{{"href", address}}}}},
-                 {"link_templates",
-                  Table{{"/rels/create_part", Table{{"href", address + "/{part_number}"}}}}}});
+  return jsonAnswer(201, Table{{"links", Table{{"self", linkTo(address)}}},
+                               {"link_templates",
+                                Table{{"/rels/create_part", linkTo(address + "/{part_number}")}}}});
 }
 
 Table Uploads::uploadOf(const Exchange& exchange) {
@@ -59,7 +58,7 @@ std::optional<Storage::Part> Uploads::partOf(const std::string& upload, double n
 }
 
 HttpResponse Uploads::putPart(const Exchange& exchange) {
-  if (uploadOf(exchange)["isFinished"] == Value(1)) refuseAsUnknown("The upload has ended");
+  if (uploadOf(exchange)["isFinished"] == 1) refuseAsUnknown("The upload has ended");
   const std::string& upload = exchange.id("upload");
   int number = std::stoi(exchange.id("number"));
   const std::string_view bytes = exchange.request.body.view();
@@ -76,7 +75,7 @@ HttpResponse Uploads::putPart(const Exchange& exchange) {
 HttpResponse Uploads::finish(const Exchange& exchange) {
   Table upload = uploadOf(exchange);
   HttpResponse response = emptyAnswer(202, {{"Location", url_ + masterOf(exchange)}});
-  if (upload["isFinished"] == Value(1)) return response;
+  if (upload["isFinished"] == 1) return response;
 
   Value parts = exchange.json()["parts"];
   if (!parts.isTable() || parts.table().empty()) refuseAsInvalid();

@@ -1,6 +1,5 @@
 #include "sync/HxZuSyncCycle.h"
 
-#include "reactive/Coroutine.h"
 #include "sync/QueuedDocuments.h"
 #include "sync/UploadQueues.h"
 

@@ -1,8 +1,8 @@
 #include "sync/LostDocuments.h"
 
 #include "core/LkLogging.h"
+#include "docstore/SpecialKeys.h"
 #include "documents/AssetFields.h"
-#include "reactive/Coroutine.h"
 #include "transfers/UploadSteps.h"
 
 namespace talvo {
@@ -19,7 +19,7 @@ bool hasBeenSent(const Table& document) {
 
 /// Returns the edit that makes a photo new: all of its fields, without what came from the service.
 Table newPhoto(const Table& photo) {
-  Table overlay = Upload::withoutNotes(photo);
+  Table overlay = fieldsOf(photo);
   overlay.set("_serverProvidedMetadata", Table{{"_delete", true}});
   // Only existing fields are removed. A removal mark for a missing one would stay, and keep out the
   // service's next value.
@@ -41,8 +41,7 @@ Promise<void> LostDocuments::sendAgainP(Context context, Table document) {
                                                 context.download.indexStore, id);
   // Any edit of an album makes its upload step find out that the service has lost it.
   const Table overlay = isPhoto ? newPhoto(document) : Table{{"name", document["name"]}};
-  co_await context.download.docStore->applyOverlayToDocumentP(
-      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+  co_await context.download.docStore->editP(type, id, overlay);
 }
 
 Promise<void> LostDocuments::checkOwnerP(Context context, std::string type, std::string id) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/Universe.h"
+#include "core/HxTimer.h"
 
 namespace talvo {
 
@@ -11,8 +11,6 @@ namespace {
 
 constexpr double kLongest = 30;
 constexpr double kLongestAfterRefusal = 600;
-
-double now() { return Universe::current().process().clock().monotonic(); }
 
 }  // namespace
 
@@ -24,9 +22,9 @@ void Postponed::add(const std::string& id, int64_t changeCounter, std::string fa
                     bool isRefused) {
   auto [found, isNew] = entries_.try_emplace(id);
   Entry& entry = found->second;
-  const double waited = isNew ? kNoPause : std::max(entry.pause, now() - entry.failedAt);
+  const double waited = isNew ? kNoPause : std::max(entry.pause, HxTimer::now() - entry.failedAt);
   const double longest = isRefused ? kLongestAfterRefusal : kLongest;
-  entry = {changeCounter, nextPause(waited, longest), now(), std::move(failure)};
+  entry = {changeCounter, nextPause(waited, longest), HxTimer::now(), std::move(failure)};
 }
 
 void Postponed::remove(std::string_view id) {
@@ -41,7 +39,7 @@ bool Postponed::has(std::string_view id, int64_t changeCounter) const {
 Table Postponed::ids(Which which) const {
   Table ids;
   for (const auto& [id, entry] : entries_)
-    if (which == Which::all || now() < entry.failedAt + entry.pause) ids.append(id);
+    if (which == Which::all || HxTimer::now() < entry.failedAt + entry.pause) ids.append(id);
   return ids;
 }
 

@@ -1,7 +1,7 @@
 #include "sync/QueuedDocuments.h"
 
 #include "documents/Document.h"
-#include "reactive/Coroutine.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -17,9 +17,7 @@ Promise<Rows> QueuedDocuments::rowsP(Context context, std::string sql, Values ar
 }
 
 std::string QueuedDocuments::joined(const std::vector<std::string>& ids) {
-  std::string text;
-  for (const std::string& id : ids) text += (text.empty() ? "" : "%3B") + id;
-  return text;
+  return LkStringUtils::join(ids, "%3B");
 }
 
 Promise<Table> QueuedDocuments::documentP(const Context& context, Text type, Text id) {
@@ -75,8 +73,7 @@ Promise<void> QueuedDocuments::bumpUploadWaveP(Context context, std::string type
       "SELECT max( uploadWave ) FROM zuUploadStatus WHERE uploadOrder == ?", {uploadOrder});
   Table overlay;
   Document::uploadWave.set(overlay, std::max<int64_t>(1, rows[0].integer(0)) + 1);
-  co_await context.download.docStore->applyOverlayToDocumentP(
-      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+  co_await context.download.docStore->editP(type, id, overlay);
 }
 
 }  // namespace talvo

@@ -149,8 +149,7 @@ struct SyncFixture : testing::Test {
     // Call these two within `in`.
 
     Running<void> writeP(std::string_view type, const std::string& id, const Table& overlay) {
-      return catalog->shared()->docStore().applyOverlayToDocumentP(
-          {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+      return catalog->shared()->docStore().editP(type, id, overlay);
     }
     /// Adds a photo as an import does: first its original and renditions, then its document.
     Promise<void> importP(const std::string& id, const std::string& captureDate) {
@@ -183,10 +182,7 @@ struct SyncFixture : testing::Test {
                                                    LkData::make(bytes));
                  },
                  pictures)
-          ->mapDataP([store, id, photo] {
-            return store->applyOverlayToDocumentP(
-                {{"docType", "asset"}, {"docId", id}, {"overlay", photo}});
-          });
+          ->mapDataP([store, id, photo] { return store->editP("asset", id, photo); });
     }
 
     /// Adds a photo, and returns its id.

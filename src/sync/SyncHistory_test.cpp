@@ -32,6 +32,7 @@
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatSharing.h"
+#include "core/Contains.h"
 #include "core/Format.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
@@ -56,7 +57,7 @@ struct Numbers {
       for (int i = first; i <= last; i++) all.push_back(i);
     }
   }
-  bool has(int number) const { return std::ranges::find(all, number) != all.end(); }
+  bool has(int number) const { return contains(all, number); }
   std::vector<int> all;
 };
 
@@ -134,7 +135,7 @@ struct History : SyncFixture {
     const std::string album = pick(albums);
     if (isAboutLooks(seed)) {
       photo = edits[static_cast<size_t>(pick(2))].what.substr(6);
-      if (std::ranges::find(photos, photo) == photos.end()) return;
+      if (!contains(photos, photo)) return;
     }
     auto onPhoto = [&](const char* field, const std::string& to, const auto& makePromise) {
       edit(number, std::string(field) + " of " + photo, to, makePromise);

@@ -1,7 +1,6 @@
 // Uploads the deletions of photos.
 
 #include "documents/AssetFields.h"
-#include "reactive/Coroutine.h"
 #include "sync/QueuedDocuments.h"
 #include "sync/UploadQueues.h"
 

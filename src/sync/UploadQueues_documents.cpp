@@ -7,7 +7,6 @@
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
 #include "media/ZuOriginalsRecovery.h"
-#include "reactive/Coroutine.h"
 #include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
 #include "transfers/HxZuSyncConstants.h"

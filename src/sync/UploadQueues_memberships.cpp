@@ -1,7 +1,7 @@
 // Uploads memberships, that is, which photos are in which albums.
 
+#include "core/Contains.h"
 #include "documents/AlbumFields.h"
-#include "reactive/Coroutine.h"
 #include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
 #include "transfers/HxZuSyncConstants.h"
@@ -75,7 +75,7 @@ class AlbumPass final : public Object {
       auto refusal = std::ranges::find(answer.refused, asset, &MembershipRequest::Refusal::asset);
       if (answer.isAlbumGone) {
         co_await handleMissingP(membership, batch.album, asset);
-      } else if (std::ranges::find(answer.completed, asset) != answer.completed.end()) {
+      } else if (contains(answer.completed, asset)) {
         co_await handleCompletedP(membership);
       } else if (refusal != answer.refused.end()) {
         co_await handleRefusalP(membership, batch.album, *refusal);
@@ -112,8 +112,7 @@ class AlbumPass final : public Object {
     context_.state->postponed.remove(membership.docId);
   }
   Promise<void> changeP(const std::string& id, const Table& overlay) {
-    return context_.download.docStore->applyOverlayToDocumentP(
-        {{"docType", Document::kAlbumAsset}, {"docId", id}, {"overlay", overlay}});
+    return context_.download.docStore->editP(Document::kAlbumAsset, id, overlay);
   }
 
   /// Acts on a membership whose photo or album isn't on the service. If one of them has been
@@ -176,7 +175,7 @@ std::vector<std::vector<Batch>> batchesByAlbum(const Rows& rows) {
     // The response names photos, not memberships, so a batch can't contain two memberships of one
     // photo.
     if (batches.empty() || batches.back().isRemoval != isRemoval ||
-        std::ranges::find(batches.back().assets, asset) != batches.back().assets.end())
+        contains(batches.back().assets, asset))
       batches.push_back({std::string(album), isRemoval, {}, {}});
     batches.back().memberships.push_back({std::string(id), counter});
     batches.back().assets.emplace_back(asset);

@@ -100,9 +100,7 @@ void ZuCentralSyncAgent::scheduleSyncCycle() {
   context_.errorCapture->set("cycleStartTime", LkDate::timeInIso8601FormatWithTimeZone());
   if (error_->valueNow().isTrue()) {
     error_.set(true);
-    errorEnds_ = HxTimer::Alarm(HxTimer::dueTick(kErrorStays), [this](HxTimer::End end) {
-      if (end == HxTimer::End::due) error_.set(false);
-    });
+    errorEnds_ = HxTimer::alarmAfter(kErrorStays, [this] { error_.set(false); });
   }
   cycle_ = HxZuSyncCycle::runOneCycleP({context_, cycleState_});
   cycle_.activityE->onDataE([this] { isDownloading_.set(true); });
@@ -154,8 +152,7 @@ void ZuCentralSyncAgent::startPause() {
   }
   pause_ = nextPause(pause_, longestPauseOn(reachability_->valueNow().toText()));
   log_.debug("no sync activity in previous session, delaying for %s seconds", pause_);
-  pauseEnds_ = HxTimer::Alarm(HxTimer::dueTick(pause_), [this](HxTimer::End end) {
-    if (end != HxTimer::End::due) return;
+  pauseEnds_ = HxTimer::alarmAfter(pause_, [this] {
     log_.debug("sync timer fired for catalog %s", context_.catalogId);
     scheduleSyncCycle();
   });

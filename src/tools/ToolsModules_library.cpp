@@ -97,7 +97,7 @@ template <>
 struct Parameter<Text> {
   static constexpr std::string_view name = "string";
   static bool fits(const Value& value) { return value.isText() || !value.isTrue(); }
-  static Text read(const Value& value) { return {value.isText() ? value.toText() : ""}; }
+  static Text read(const Value& value) { return {value.textOrEmpty()}; }
 };
 template <class Choice>
 struct Parameter<Flag<Choice>> {
@@ -403,7 +403,7 @@ ZuCatExports::Export exportOf(const Table& record) {
 }
 
 ZuCatImport::NewPhoto photoOf(const Table& record) {
-  auto text = [&](const char* key) { return record[key].isText() ? record[key].toText() : ""; };
+  auto text = [&](const char* key) { return record[key].textOrEmpty(); };
   auto blob = [&](const char* key) { return Ref<DataBlob>(record[key].as<DataBlob>()); };
   return {.imageInfo = record["imageInfo"].tableOrEmpty(),
           .thumbData = blob("thumbData"),

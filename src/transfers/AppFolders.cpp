@@ -1,6 +1,5 @@
 #include "transfers/AppFolders.h"
 
-#include "reactive/Coroutine.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 

@@ -5,9 +5,9 @@
 #include "core/HxArguments_uuid.h"
 #include "core/HxTimer.h"
 #include "core/LkTableUtils.h"
+#include "docstore/SpecialKeys.h"
 #include "documents/AssetFields.h"
 #include "net/HxURI.h"
-#include "reactive/Coroutine.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/UpdatesFeed.h"
 #include "transfers/ZuCatalogUploadStatus.h"
@@ -41,14 +41,13 @@ class Fetch final : public Closeable {
   /// Returns whether this request is for the given URL and user, and not so old that the page may
   /// have changed since.
   bool isFor(std::string_view address, const ZuUser& reader) const {
-    return url == address && user.get() == &reader &&
-           Universe::current().age() - begun < kNextPageLifetime;
+    return url == address && user.get() == &reader && HxTimer::now() - begun < kNextPageLifetime;
   }
 
   const Ref<ZuUser> user;
   const std::string url;
   const HttpResult page;
-  const double begun = Universe::current().age();
+  const double begun = HxTimer::now();
 };
 
 /// The state that all passes on a thread share.
@@ -82,7 +81,7 @@ struct Downloads final : ModuleState {
 Table withoutNotes(const Table& entry) {
   Table value = entry.copy();
   for (auto [key, field] : entry) {
-    if (!key.isText() || !key.text().starts_with('_')) continue;
+    if (!isNote(key)) continue;
     const bool isKnown =
         key == "_brasswickId" || (key == "_zuCentralRevisionId" && HxArguments_uuid::isUuid(field));
     if (!isKnown) value.set(key, {});
@@ -377,7 +376,7 @@ class Pass final : public Object {
     capture_->set("headers", answer.info());
     // The text has the status, the service's code, and a link to a newer app:
     // "403,4999,https://...".
-    auto fields = LkStringUtils::split(data.isText() ? data.text() : "", ",");
+    auto fields = LkStringUtils::split(data.textOrEmpty(), ",");
     fields.resize(3);
     const std::string &code = fields[1], &storeLink = fields[2];
     if (code == "4999" && !storeLink.empty()) context_.storeLinkB.set(storeLink);

@@ -7,7 +7,6 @@
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "net/HxURI.h"
-#include "reactive/Coroutine.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/HxVideoTranscodingOptions.h"
 #include "transfers/HxZuContentTypes.h"

@@ -2,7 +2,6 @@
 
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/ZuReferenceDimension.h"
-#include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
 #include "runtime/workers/HxWorkerThread.h"
 #include "transfers/HxZuContentTypes.h"

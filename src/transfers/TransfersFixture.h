@@ -117,8 +117,7 @@ struct TransfersFixture : sim::Simulated {
   }
   /// Changes a document on the phone. `overlay` is the text of a Lua table.
   void edit(std::string_view type, int number, std::string_view overlay) {
-    dataOf(store->applyOverlayToDocumentP(
-        {{"docType", type}, {"docId", id(number)}, {"overlay", tableOf(overlay)}}));
+    dataOf(store->editP(type, id(number), tableOf(overlay)));
   }
 
   cloud::SimulatedService cloud;

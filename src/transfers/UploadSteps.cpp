@@ -3,17 +3,13 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
-#include "reactive/Coroutine.h"
+#include "docstore/SpecialKeys.h"
 #include "reactive/HxIdle_promises.h"
 #include "util/brisko.h"
 
 namespace talvo {
 
 namespace {
-
-bool isDeletionMark(const Value& value) {
-  return value.isTable() && value.table()["_delete"] == true;
-}
 
 /// Removes from the payload what was sent already.
 void subtract(Table& payload, const Table& sent) {
@@ -37,7 +33,7 @@ Upload::Edit unansweredAt(const Value& position, const Table& payload) {
 
 void markNulls(Table& table) {
   for (auto [key, value] : table) {
-    if (isDeletionMark(value)) {
+    if (hasMark(value, "_delete")) {
       table.set(key, JsonNull::value());
     } else if (value.isTable()) {
       Table inner = value.table();
@@ -83,7 +79,7 @@ Running<void> Upload::setServerValueP(const Table& value) const {
 }
 
 Table Upload::payload() const {
-  Table payload = LkTableUtils::deepCopy(withoutNotes(localOverlay));
+  Table payload = LkTableUtils::deepCopy(fieldsOf(localOverlay));
   if (auto sent = Document::uploadedValues.in(localOverlay)) subtract(payload, *sent);
   return payload;
 }
@@ -116,13 +112,6 @@ Table Upload::withNulls(const Table& payload) {
   Table body = LkTableUtils::deepCopy(payload);
   markNulls(body);
   return body;
-}
-
-Table Upload::withoutNotes(const Table& document) {
-  Table value;
-  for (auto [key, field] : document)
-    if (!key.isText() || !key.text().starts_with('_')) value.set(key, field);
-  return value;
 }
 
 Promise<void> Upload::idleP() { return Promise<void>(HxIdle::onIdleP()); }

@@ -56,9 +56,6 @@ class Upload final : public Object {
   HttpResult sendP(Table payload, std::string body, HttpOptions options) const;
   /// Returns the payload as it is sent: JSON's null replaces the `_delete` marks.
   static Table withNulls(const Table& payload);
-  /// Returns the part of a document that the service may have: all fields except the device's
-  /// notes, which begin with "_".
-  static Table withoutNotes(const Table& document);
   /// Waits until the thread is idle. For an upload step that has nothing to send.
   static Promise<void> idleP();
   /// Marks the document as uploaded, for a step that has found no fields to send.

@@ -6,7 +6,6 @@
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
 #include "kernel/NyUri.h"
-#include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"

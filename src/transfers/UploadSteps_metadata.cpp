@@ -2,7 +2,6 @@
 
 #include "accounts/ZuCatalogUrls.h"
 #include "core/LkLogging.h"
-#include "reactive/Coroutine.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/UploadSteps.h"
 #include "transfers/ZuCentralUploadUtils.h"

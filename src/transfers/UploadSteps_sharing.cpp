@@ -3,10 +3,10 @@
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/LkLogging.h"
+#include "docstore/SpecialKeys.h"
 #include "documents/AlbumFields.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
-#include "reactive/Coroutine.h"
 #include "transfers/HxZuDownloadTask.h"
 #include "transfers/UploadSteps.h"
 #include "transfers/ZuCentralUploadUtils.h"
@@ -72,8 +72,7 @@ Promise<void> UploadSteps::sendMembershipsAgainP(Ref<DocumentStore> store, Ref<H
     Table membership;
     AlbumAssetFields::album.set(membership, album);
     AlbumAssetFields::asset.set(membership, asset);
-    co_await store->applyOverlayToDocumentP(
-        {{"docType", Document::kAlbumAsset}, {"docId", docId}, {"overlay", membership}});
+    co_await store->editP(Document::kAlbumAsset, docId, membership);
   }
   // Any edit of a space makes its upload step find out that the service has lost it.
   const Rows spaces = co_await index->queryP(kSpacesOf, {id});
@@ -82,8 +81,7 @@ Promise<void> UploadSteps::sendMembershipsAgainP(Ref<DocumentStore> store, Ref<H
     const Table space = document.table();
     if (!Document::created.in(space) || Document::isDeleted(space)) continue;
     const Table edit{{"private", space["private"]}};
-    co_await store->applyOverlayToDocumentP(
-        {{"docType", Document::kSpace}, {"docId", docId}, {"overlay", edit}});
+    co_await store->editP(Document::kSpace, docId, edit);
   }
 }
 
@@ -128,7 +126,7 @@ Promise<void> UploadSteps::uploadCommentP(Upload& upload) {
   if (payload.empty()) co_return co_await upload.markUploadedP();
   upload.nop = false;
   if (Document::created.in(upload.document))  // comments don't change once they are sent
-    co_return co_await upload.setServerValueP(Upload::withoutNotes(upload.document));
+    co_return co_await upload.setServerValueP(fieldsOf(upload.document));
 
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   const ServiceAnswer answer = co_await upload.putP(url, body, jsonOptions());
@@ -194,7 +192,7 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
   if (payload.empty()) {
     if (Document::metadataUploadStatus.in(space) == "uploaded") co_return co_await Upload::idleP();
     upload.nop = false;
-    co_return co_await upload.setServerValueP(Upload::withoutNotes(space));
+    co_return co_await upload.setServerValueP(fieldsOf(space));
   }
   upload.nop = false;
   HttpOptions options = jsonOptions(methodFor(space));

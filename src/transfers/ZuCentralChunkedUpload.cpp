@@ -7,7 +7,6 @@
 #include "core/Format.h"
 #include "core/LkTableUtils.h"
 #include "net/HxURI.h"
-#include "reactive/Coroutine.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/diagnostics/HxLogger.h"
 #include "transfers/RefusedOriginals.h"

@@ -1,9 +1,9 @@
 #include "transfers/ZuCentralUploadTask.h"
 
 #include "core/Format.h"
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "platform/HxAppMemoryUsage.h"
-#include "reactive/Coroutine.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/UploadSteps.h"
 #include "util/LkIdGenerator.h"
@@ -46,7 +46,7 @@ class Statistics final : public ModuleState {
   void end(const std::string& status, bool hasFailed) {
     Stage& stage = stages_[status];
     stage.fails += hasFailed;
-    stage.elapsed = now() - begun_;
+    stage.elapsed = HxTimer::now() - begun_;
   }
 
  private:
@@ -56,8 +56,7 @@ class Statistics final : public ModuleState {
     HxAppMemoryUsage::Usage peak;  // of the whole app
     double elapsed = 0;            // since the first upload of all
   };
-  static double now() { return Universe::current().process().clock().monotonic(); }
-  const double begun_ = now();
+  const double begun_ = HxTimer::now();
   std::map<std::string, Stage> stages_;  // by upload status
 };
 

@@ -5,7 +5,6 @@
 #include <openssl/kdf.h>
 #include <openssl/provider.h>
 
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "util/LkStringUtils.h"
 
@@ -116,7 +115,7 @@ HxDigest::Sum HxDigest::hmac(std::string_view bytes, std::string_view algorithm,
 
 HxDigest::Sum HxDigest::digestFile(const std::string& path, std::string_view algorithm) {
   HxDigest digest(algorithm);
-  auto file = Universe::current().process().platform<Files>().openToRead(path);
+  auto file = Files::current().openToRead(path);
   std::string piece(kPiece, '\0');
   for (uint64_t offset = 0; size_t size = file->read(offset, piece); offset += size)
     digest.update({piece.data(), size});

@@ -44,9 +44,8 @@ struct Parse {
   std::exception_ptr raised;
 
   void open() {
-    if (++depth > kDeepest) {
+    if (++depth > kDeepest)
       throw Error("JSON text nested deeper than " + std::to_string(kDeepest) + " levels");
-    }
   }
 };
 
@@ -191,9 +190,8 @@ std::optional<size_t> lengthOfArray(const Table& table) {
     last = key.number();
   }
   constexpr double kMostGaps = 1e6;
-  if (last - static_cast<double>(table.count()) > kMostGaps) {
+  if (last - static_cast<double>(table.count()) > kMostGaps)
     throw Error("JSON can't hold a list with so many gaps");
-  }
   return last;
 }
 
@@ -243,10 +241,9 @@ void Generator::done(int status) {
 }
 
 void Generator::open(bool object) {
-  if (open_.size() == kDeepest) {
+  if (open_.size() == kDeepest)
     throw Error("JSON can't hold recursive tables, or nested tables deeper than " +
                 std::to_string(kDeepest) + " levels");
-  }
   done(object ? yajl_gen_map_open(generator_) : yajl_gen_array_open(generator_));
   open_.push_back(object);
 }
@@ -312,9 +309,8 @@ void Generator::table(const Table& table) {
 }
 
 void Parser::operator()(std::string_view text) const {
-  if (text.size() > kLongest) {
+  if (text.size() > kLongest)
     throw Error("JSON text longer than " + std::to_string(kLongest) + " bytes");
-  }
   Parse parse(events_);
   std::unique_ptr<yajl_handle_t, decltype(&yajl_free)> handle(
       yajl_alloc(&kCallbacks, nullptr, &parse), yajl_free);

@@ -1,6 +1,5 @@
 #include "util/LkData.h"
 
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "util/HxDigest.h"
 #include "util/LkFileUtils.h"
@@ -19,7 +18,7 @@ size_t length(const Value& value) {
 
 Ref<DataBlob> memoryMappedContentsOfFile(const std::string& path) {
   try {
-    Files& files = Universe::current().process().platform<Files>();
+    Files& files = Files::current();
     auto known = files.attributes(path);
     auto volume = files.volume(path);
     auto own = files.volume(LkPathUtils::getStandardFilePath("zorvaAppData"));

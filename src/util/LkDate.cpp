@@ -6,6 +6,7 @@
 #include <map>
 
 #include "core/Format.h"
+#include "core/HxTimer.h"
 #include "core/Universe.h"
 #include "platform/HxLocalizationUtils.h"
 #include "platform/TimeZone.h"
@@ -162,7 +163,7 @@ string politeText(local_seconds time, DateStyle dateStyle, DateStyle timeStyle) 
 
 double timeNow() { return Universe::current().process().clock().now(); }
 
-double timeNowForAnimation() { return Universe::current().process().clock().monotonic(); }
+double timeNowForAnimation() { return HxTimer::now(); }
 
 double timeIntervalSinceAppLaunch() {
   return timeNowForAnimation() - Universe::current().process().startedAt();

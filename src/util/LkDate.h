@@ -22,8 +22,7 @@ namespace talvo::LkDate {
 // The current time.
 
 double timeNow();
-/// Returns a time in seconds that is only useful for measuring durations. It never goes backwards,
-/// as the clock may.
+/// The same as `HxTimer::now`, for scripts.
 double timeNowForAnimation();
 double timeIntervalSinceAppLaunch();
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "util/LkPathUtils.h"
 
@@ -16,7 +15,7 @@ LkDirectoryEnumerator::LkDirectoryEnumerator(const std::string& folder, bool ski
 void LkDirectoryEnumerator::enter(const std::string& folder) {
   std::vector<Files::Entry> entries;
   try {
-    entries = Universe::current().process().platform<Files>().list(folder);
+    entries = Files::current().list(folder);
   } catch (const DiskError& error) {
     failures_.push_back({folder, error.message()});
     return;

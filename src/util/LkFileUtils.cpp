@@ -19,7 +19,7 @@ using LkPathUtils::parent;
 
 namespace {
 
-Files& files() { return Universe::current().process().platform<Files>(); }
+Files& files() { return Files::current(); }
 
 /// Calls `work` and returns its outcome. A DiskError becomes an error outcome.
 template <class F>
@@ -73,19 +73,6 @@ std::string nameable(std::string_view path) {
   if (!LkPathUtils::checkedChild("", leafName(name)).isData())
     throw DiskError("write", path, EINVAL);
   return std::string(name);
-}
-
-/// Returns the extension in lower case; an empty text if it contains anything but letters and
-/// digits.
-std::string extensionOf(std::string_view path) {
-  size_t dot = path.rfind('.');
-  if (dot == std::string_view::npos) return {};
-  std::string extension(path.substr(dot + 1));
-  for (char& c : extension) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    if (!(c >= 'a' && c <= 'z') && !(c >= '0' && c <= '9')) return {};
-  }
-  return extension;
 }
 
 /// Escapes a path for a URL, except for its slashes.
@@ -432,6 +419,17 @@ std::optional<Space> checkFreeSpaceAtPath(const std::string& path) {
   auto volume = files().volume(path);
   if (!volume) return std::nullopt;
   return Space{.free = volume->free, .total = volume->size};
+}
+
+std::string extensionOf(std::string_view path) {
+  size_t dot = path.rfind('.');
+  if (dot == std::string_view::npos) return {};
+  std::string extension(path.substr(dot + 1));
+  for (char& c : extension) {
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    if (!(c >= 'a' && c <= 'z') && !(c >= '0' && c <= '9')) return {};
+  }
+  return extension;
 }
 
 bool pathHasExtension(std::string_view path, std::string_view extension) {

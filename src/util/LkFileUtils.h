@@ -121,6 +121,9 @@ std::optional<Space> checkFreeSpaceAtPath(const std::string& path);
 
 // Working with paths, without using the disk.
 
+/// Returns the path's extension in lower case and without the dot. Returns an empty text if there
+/// is none, or if it contains anything but letters and digits.
+std::string extensionOf(std::string_view path);
 /// Whether the path has this extension, or one of these. Extensions are given in lower case and
 /// without a dot. The case of the path doesn't matter.
 bool pathHasExtension(std::string_view path, std::string_view extension);

@@ -44,10 +44,9 @@ Value decodeWebSafeJson(const Value& text, bool quiet) {
   if (!blob && !text.isText()) return text;
   std::string_view bytes = blob ? blob->view() : text.text();
   if (!bytes.empty()) return Json::to_value(withoutGuard(bytes));
-  if (!quiet) {
+  if (!quiet)
     Universe::current().process().print("attempted to parse empty JSON string at " +
                                         HxDebugTraceback::traceback().toText());
-  }
   return Table();
 }
 

@@ -2,7 +2,6 @@
 
 #include "core/LkLogging.h"
 #include "core/LkTableArchiving.h"
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -25,7 +24,7 @@ void LkPrefsImpFile::report(const std::string& message) {
 void LkPrefsImpFile::read() {
   std::string text;
   try {
-    text = Universe::current().process().platform<Files>().read(file_);
+    text = Files::current().read(file_);
   } catch (const DiskError& error) {
     isRead_ = error.is(std::errc::no_such_file_or_directory);
     // Try again when there is something to write.

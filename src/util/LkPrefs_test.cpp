@@ -77,7 +77,7 @@ TEST_F(LkPrefsTest, BehavioursFollowTheirKeys) {
         Universe::current().requestEnd();
       },
       nullptr);
-  EXPECT_TRUE(world.runUntil([&] { return foo->valueNow() == Value("from a worker"); }));
+  EXPECT_TRUE(world.runUntil([&] { return foo->valueNow() == "from a worker"; }));
 }
 
 TEST_F(LkPrefsTest, PutsAsideWhatItCannotRead) {

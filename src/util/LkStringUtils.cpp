@@ -46,6 +46,15 @@ std::vector<std::string> split(std::string_view text, std::string_view separator
   return pieces;
 }
 
+std::string join(const std::vector<std::string>& texts, std::string_view separator) {
+  std::string joined;
+  for (const std::string& text : texts) {
+    if (&text != &texts.front()) joined += separator;
+    joined += text;
+  }
+  return joined;
+}
+
 int localizedStandardStringCompare(std::string_view a, std::string_view b) {
   return Universe::current().state<Names<Icu::NameOrder::standard>>().compare(a, b);
 }

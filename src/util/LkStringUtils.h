@@ -14,6 +14,8 @@ namespace talvo::LkStringUtils {
 /// Splits a text at each separator. The result may contain empty texts, and always has one element
 /// more than there are separators. Raises an Error if the separator is empty.
 std::vector<std::string> split(std::string_view text, std::string_view separator);
+/// Returns the texts in one, with the separator between them.
+std::string join(const std::vector<std::string>& texts, std::string_view separator);
 
 /// Compares two names in the order of the user's language, for lists that the user sees: n, N, Ñ,
 /// n1, n10. Numbers inside names are compared by their value. Returns -1, 0 or 1.
@@ -35,6 +37,10 @@ std::string trim(std::string_view text);
 /// searched again.
 void replaceAll(std::string& text, std::string_view old, std::string_view by);
 
+/// Returns whether a character is an ASCII letter or digit, or "_".
+constexpr bool isWordCharacter(char c) noexcept {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+}
 /// Returns whether the bytes are valid UTF-8.
 bool isUtf8(std::string_view bytes);
 /// Returns the text with each invalid sequence of bytes replaced by U+FFFD, which is shown as a

@@ -15,6 +15,8 @@ TEST_F(LkStringUtilsTest, SplitsAtEverySeparator) {
   EXPECT_THAT(LkStringUtils::split("", ","), ElementsAre(""));
   EXPECT_THAT(LkStringUtils::split("1.2%d", "."), ElementsAre("1", "2%d"));
   EXPECT_THROW(LkStringUtils::split("abc", ""), Error);
+  EXPECT_EQ(LkStringUtils::join({"a", "", "b", ""}, ", "), "a, , b, ");
+  EXPECT_EQ(LkStringUtils::join({}, ", "), "");
 }
 
 using Compare = int (*)(std::string_view, std::string_view);

@@ -6,13 +6,9 @@
 
 namespace talvo::LocalOverlay {
 
-bool hasMark(const Value& value, const char* mark) {
-  return value.isTable() && value.table()[mark] == true;
-}
 bool isReplacement(const Value& value) {
   return value.isTable() && value.table()["_replace"].isTrue();
 }
-bool isNote(const Value& key) { return key.isText() && key.text().starts_with('_'); }
 
 namespace {
 

@@ -14,7 +14,7 @@
 // `_localOnly` has, among other things, what was uploaded since the service last sent the document.
 // All remaining top-level keys are edits that the service doesn't have yet.
 
-#include "core/Table.h"
+#include "docstore/SpecialKeys.h"
 
 namespace talvo::LocalOverlay {
 
@@ -34,14 +34,8 @@ void updateUploadStatus(Table& localOverlay);
 /// `_conflict`.
 Table withoutEdits(const Table& localOverlay);
 
-// The marks of an overlay.
-
-/// Returns whether the value is a table in which the mark is true.
-bool hasMark(const Value& value, const char* mark);
 /// Returns whether the value replaces a whole table, instead of being merged into it.
 bool isReplacement(const Value& value);
-/// Returns whether a top-level key begins with "_", and so isn't a field of the document.
-bool isNote(const Value& key);
 
 /// Returns whether two values are equal, at any depth that can be stored.
 bool areEqual(const Value& a, const Value& b);

@@ -3,9 +3,8 @@
 #include <algorithm>
 
 #include "core/Format.h"
+#include "core/HxArguments_uuid.h"
 #include "core/Universe.h"
-#include "docstore/FieldPath.h"
-#include "docstore/HxZuDocStorePath.h"
 #include "docstore/RecoveringB.h"
 #include "docstore/overlay/ZuDocStoreArguments.h"
 #include "docstore/overlay/ZuDocStoreMessages.h"
@@ -225,8 +224,7 @@ void ZuDocStore::updateDocument(const Address& address, const Table& changed) {
 /// Reads the documents again after a failure such as a full disk, even if nothing changes any more.
 void ZuDocStore::scheduleRefresh() {
   constexpr double kPause = 5;  // seconds
-  retry_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
-    if (end == HxTimer::End::canceled) return;
+  retry_ = HxTimer::alarmAfter(kPause, [this] {
     docChangeCounterB();
     refreshDocuments();
   });

@@ -1,11 +1,11 @@
 #include "docstore/overlay/ZuDocStoreArguments.h"
 
-#include <algorithm>
-
+#include "core/Contains.h"
 #include "core/Error.h"
 #include "core/HxArguments.h"
 #include "core/HxArguments_uuid.h"
 #include "core/Universe.h"
+#include "docstore/SpecialKeys.h"
 
 namespace talvo::ZuDocStoreArguments {
 
@@ -41,8 +41,8 @@ std::optional<std::string> faultOf(std::string_view operation, std::string_view 
 
 void checkOverlayKeys(std::string_view operation, const Table& overlay) {
   for (auto [key, value] : overlay) {
-    if (!key.isText() || !key.text().starts_with('_')) continue;
-    if (std::ranges::find(kNotes, key.text()) == std::end(kNotes))
+    if (!isNote(key)) continue;
+    if (!contains(kNotes, key.text()))
       throw Error(std::string(operation) + ": illegal key " + key.toText());
   }
 }

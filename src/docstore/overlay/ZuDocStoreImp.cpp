@@ -404,7 +404,7 @@ void ZuDocStoreImp::resolveConflict(std::string_view docType, std::string_view d
     throw Error("document has evolved since expected change counter");
   // A conflict that was resolved before has left a `_delete` mark.
   Value conflict = LkTableUtils::derefOpt(stored->localOverlay, "_conflict");
-  if (conflict.isAbsent() || LkTableUtils::derefOpt(conflict, "_delete") == true)
+  if (conflict.isAbsent() || hasMark(conflict, "_delete"))
     throw Error("there is no conflict to resolve");
   if (resolveWith == "local") {
     Table edit = overlay.copy();

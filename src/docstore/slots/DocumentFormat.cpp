@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/Contains.h"
 #include "core/Format.h"
 #include "core/LkTableArchiving.h"
 #include "database/LkDatabaseSchema.h"
 #include "docstore/Nesting.h"
+#include "docstore/SpecialKeys.h"
 #include "util/LkData.h"
 #include "util/LkStringUtils.h"
 
@@ -30,7 +32,7 @@ void checkTextKey(std::string_view key, Level level) {
   } else if (!std::ranges::all_of(key, [](char c) { return c >= ' ' && c <= '~'; })) {
     throw Error(formatText("value contains k with non-ASCII characters (%s)", key));
   }
-  if (isNote && std::ranges::find(kMetaKeys, key) == std::end(kMetaKeys))
+  if (isNote && !contains(kMetaKeys, key))
     throw Error(formatText("value contains key with leading underscore (%s)", key));
 }
 
@@ -110,18 +112,11 @@ Prepared prepare(std::string_view operation, const Table& document) {
   return prepared;
 }
 
-Table fieldsOf(const Table& document) {
-  Table fields;
-  for (auto [key, value] : document)
-    if (!key.isText() || !key.text().starts_with('_')) fields.set(key, value);
-  return fields;
-}
-
 Table withoutFieldsIfDeleted(const Table& document) {
   if (!document["_deleted"].isTrue()) return document;
   Table notes;
   for (auto [key, value] : document)
-    if (key.isText() && key.text().starts_with('_')) notes.set(key, value);
+    if (isNote(key)) notes.set(key, value);
   return notes;
 }
 

@@ -52,9 +52,6 @@ struct Prepared {
 /// rule. The message names the operation only if `_id` or `_slot` is missing.
 Prepared prepare(std::string_view operation, const Table& document);
 
-/// Returns the document's own fields, without the notes, whose keys begin with "_". Only keys at
-/// the top level are notes: the `_id` in a membership's `album` belongs to a field.
-Table fieldsOf(const Table& document);
 /// Returns the document; if it is deleted, only its notes.
 Table withoutFieldsIfDeleted(const Table& document);
 

@@ -218,17 +218,15 @@ void HxDocStoreImp::write(const char* operation, const DocumentFormat::Prepared&
   const auto& [docId, slot] = document.address;
   std::optional<Row> stored = findRow(docId, slot);
   const Value& hash = document.expectedHash;
-  if (hash.isTrue() && !(stored && hash == stored->bodyHash)) {
+  if (hash.isTrue() && !(stored && hash == stored->bodyHash))
     throw Error(formatText("HxDocStoreImp:%s: _hash %s does not match existing document hash %s",
                            operation, hash, stored ? Value(stored->bodyHash) : Value()));
-  }
   const Value& counter = document.expectedChangeCounter;
   bool isAsExpected = stored ? counter == stored->changeCounter : counter == ":new:";
-  if (counter.isTrue() && !isAsExpected) {
+  if (counter.isTrue() && !isAsExpected)
     throw Error(formatText(
         "HxDocStoreImp:%s: _changeCounter %s does not match existing document change counter %s",
         operation, counter, stored ? Value(stored->changeCounter) : Value()));
-  }
   const auto& [bodyHash, body] = document.body;
   const auto& [annotationHash, annotation] = document.annotation;
   if (stored && stored->bodyHash == bodyHash && stored->annotationHash == annotationHash) return;

@@ -5,7 +5,6 @@
 #include "core/Format.h"
 #include "core/HxArguments.h"
 #include "docstore/slots/SyncMerge.h"
-#include "reactive/Coroutine.h"
 
 namespace talvo {
 
@@ -247,9 +246,7 @@ void HxSyncAgent::scheduleNextSync(const Outcome& outcome) {
   if (trigger_) return;
   pause_ = !outcome.isData() ? pause_ * 2 : outcome[0] == true ? kShortestPause : pause_ * 1.5;
   pause_ = std::min(pause_, kLongestPause);
-  pauseEnds_ = HxTimer::Alarm(HxTimer::dueTick(pause_), [this](HxTimer::End end) {
-    if (end == HxTimer::End::due) startNextSync();
-  });
+  pauseEnds_ = HxTimer::alarmAfter(pause_, [this] { startNextSync(); });
 }
 
 LogSection HxSyncAgent::sendDiagnosticLogData() {

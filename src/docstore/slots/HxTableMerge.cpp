@@ -3,6 +3,7 @@
 #include "core/Error.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
+#include "docstore/SpecialKeys.h"
 
 namespace talvo::HxTableMerge {
 
@@ -15,10 +16,6 @@ bool deepEquals(const Value& a, const Value& b) {
 }
 
 Table removalMarker() { return {{"_delete", true}}; }
-
-bool isRemovalMarker(const Value& value) {
-  return value.isTable() && value.table()["_delete"] == true;
-}
 
 /// Returns the table that a nested overlay is applied to.
 Table targetFor(const Value& key, const Value& field, const Table& overlay) {
@@ -34,7 +31,7 @@ Table applied(const Table& base, const Table& overlay, int level) {
   for (auto [key, value] : overlay) {
     if (!value.isTable()) {
       result.set(key, value);
-    } else if (isRemovalMarker(value)) {
+    } else if (hasMark(value, "_delete")) {
       result.set(key, {});
     } else {
       Table change = value.table();

@@ -1,7 +1,6 @@
 #include "docstore/slots/HxTestSyncPeer.h"
 
 #include "core/Format.h"
-#include "reactive/Coroutine.h"
 #include "reactive/HxTimer_promises.h"
 
 namespace talvo {

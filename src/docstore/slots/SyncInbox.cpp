@@ -1,8 +1,8 @@
 #include "docstore/slots/SyncInbox.h"
 
+#include "docstore/SpecialKeys.h"
 #include "docstore/slots/DocumentFormat.h"
 #include "docstore/slots/SyncMerge.h"
-#include "reactive/Coroutine.h"
 
 namespace talvo {
 
@@ -54,7 +54,7 @@ Table SyncInbox::recordOf(const Table& item) const {
     status.set("deleted", true);
     record.set("_deleted", true);
   } else {
-    record = DocumentFormat::fieldsOf(item);
+    record = fieldsOf(item);
   }
   record.set("_id", item["_id"]);
   record.set("_slot", slot_);

@@ -1,6 +1,7 @@
 #include "docstore/slots/SyncMerge.h"
 
 #include "core/LkTableUtils.h"
+#include "docstore/SpecialKeys.h"
 #include "docstore/slots/DocumentFormat.h"
 #include "docstore/slots/HxTableMerge.h"
 
@@ -20,8 +21,6 @@ Table without(const Table& document, std::initializer_list<const char*> keys) {
 Table contentOf(const Table& document) {
   return without(document, {"_changeCounter", "_hash", "_slot", "_empty", "_syncStatus"});
 }
-
-bool isNote(const Value& key) { return key.isText() && key.text().starts_with('_'); }
 
 Table withStatus(const Table& document, const Table& others, std::string_view agent,
                  const Table& own) {
@@ -83,7 +82,6 @@ Table SyncMerge::statusOverlay(const Value& docId, std::string_view agent, const
 Table SyncMerge::agreedAfterLostResponse(const Table& incoming, const Table& sent,
                                          const Table& agreed) {
   if (sent["_empty"].isTrue() || sent["_deleted"].isTrue() || isDamaged(sent)) return agreed;
-  using DocumentFormat::fieldsOf;
   Table result = fieldsThatArrived(fieldsOf(incoming), fieldsOf(sent), fieldsOf(agreed));
   for (auto [key, value] : agreed)
     if (isNote(key)) result.set(key, value);

@@ -5,7 +5,6 @@
 #include "core/Format.h"
 #include "core/LkTableUtils.h"
 #include "docstore/slots/SyncMerge.h"
-#include "reactive/Coroutine.h"
 #include "util/LkDate.h"
 
 namespace talvo {

@@ -2,7 +2,6 @@
 
 #include "core/HxUnknown.h"
 #include "docstore/slots/HxTableMerge.h"
-#include "reactive/Coroutine.h"
 
 namespace talvo {
 

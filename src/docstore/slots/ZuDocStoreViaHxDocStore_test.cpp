@@ -23,8 +23,7 @@ struct ZuDocStoreViaHxDocStoreTest : sim::Simulated {
     store = opened.store;
   }
   void TearDown() override {
-    store->close();
-    opened.slots->close();
+    opened.close();
     opened = {};
     store = nullptr;
     Simulated::TearDown();
@@ -130,8 +129,7 @@ TEST_F(ZuDocStoreViaHxDocStoreTest, FollowsDocumentsAndLocalState) {
 
 TEST_F(ZuDocStoreViaHxDocStoreTest, ShowsWatchedDocumentsOnceTheyCanBeRead) {
   edit("{n = 1}");
-  store->close();
-  opened.slots->close();
+  opened.close();
   world.runFor(1);  // the worker ends
   device.disk().faults = {.worksFor = 0};
   opened = DocumentStore::open(kCatalog);

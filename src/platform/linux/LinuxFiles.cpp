@@ -258,11 +258,12 @@ std::vector<Files::Entry> LinuxFiles::list(const std::string& folder) {
     if (name == "." || name == "..") continue;
     struct stat status;
     auto kind = Entry::Kind::other;
-    if (fstatat(dirfd(stream.get()), found->d_name, &status, 0) == 0 && S_ISREG(status.st_mode))
+    if (fstatat(dirfd(stream.get()), found->d_name, &status, 0) == 0 && S_ISREG(status.st_mode)) {
       kind = Entry::Kind::file;
-    else if (fstatat(dirfd(stream.get()), found->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0 &&
-             S_ISDIR(status.st_mode))
+    } else if (fstatat(dirfd(stream.get()), found->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+               S_ISDIR(status.st_mode)) {
       kind = Entry::Kind::folder;
+    }
     entries.push_back({std::move(name), kind});
   }
 }

@@ -1,5 +1,6 @@
 #include "runtime/cache/LkDataCacheService.h"
 
+#include "core/HxTimer.h"
 #include "core/Universe.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -136,13 +137,12 @@ bool LkDataCacheService::tryFullVacuum() {
 void LkDataCacheService::vacuum() {
   // In a large store each step takes longer, and writers have to wait for it.
   constexpr double kLongest = 1;  // seconds
-  const Clock& clock = Universe::current().process().clock();
-  const double end = clock.monotonic() + kLongest;
+  const double end = HxTimer::now() + kLongest;
   withRecovery([&] {
     if (tryFullVacuum()) return checkpoint();
     for (int64_t before = -1;;) {
       const int64_t freePages = numberOf("freelist_count");
-      if (freePages == 0 || freePages == before || clock.monotonic() > end) return;
+      if (freePages == 0 || freePages == before || HxTimer::now() > end) return;
       before = freePages;
       database_->exec("PRAGMA incremental_vacuum( 1000 )");
       checkpoint();

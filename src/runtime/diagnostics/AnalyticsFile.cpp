@@ -1,6 +1,5 @@
 #include "runtime/diagnostics/AnalyticsFile.h"
 
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "util/Json.h"
 #include "util/LkDate.h"
@@ -13,8 +12,7 @@ constexpr uint64_t kFull = 1000000;
 
 class FileTracker final : public AnalyticsTracker {
  public:
-  explicit FileTracker(std::string path)
-      : files_(Universe::current().process().platform<Files>()), path_(std::move(path)) {
+  explicit FileTracker(std::string path) : files_(Files::current()), path_(std::move(path)) {
     open();
   }
 

@@ -98,7 +98,7 @@ void requestThreadStats() {
 
 bool outputsAutomation() {
   return !Universe::current().process().distribution() &&
-         LkPrefs::get("HxTroubleshooting_automationOutputEnabled") == Value(true);
+         LkPrefs::get("HxTroubleshooting_automationOutputEnabled") == true;
 }
 
 void addLogProvider(Closeable* provider, SectionMaker section) {
@@ -112,10 +112,7 @@ void addLogProvider(Closeable* provider, SectionMaker section) {
 }
 
 std::string threadInId() {
-  std::string id;
-  for (const std::string& part : LkStringUtils::split(Universe::current().name(), " :: "))
-    id += (id.empty() ? "" : "+") + part;
-  return id;
+  return LkStringUtils::join(LkStringUtils::split(Universe::current().name(), " :: "), "+");
 }
 
 void addLogSectionFunc(SectionMaker section) {
@@ -168,22 +165,22 @@ Report generateHtmlReportP(std::string_view appName) {
   VariableBehavior progress = LkReactive::variableB(0);
   Promise<std::string, Value> page =
       state().client().requestP(HxDiagnosticLogImp::generateHtmlReportP(appName));
-  double start = Universe::current().process().clock().monotonic();
+  double start = HxTimer::now();
 
   state()
       .client()
       .requestP(HxDiagnosticLogImp::reportingInterval())
-      ->whenResolvedDo(Handlers().on(
-          "data",
-          [progress = progress.get(), start](double interval) {
-            auto tick = [progress, start, interval] {
-              double elapsed = Universe::current().process().clock().monotonic() - start;
-              progress->set(std::min(elapsed, interval) / interval);
-            };
-            tick();
-            Event ticks = LkReactiveTimer::repeatingE(kProgressStep)->onDataE(tick);
-            progress->keepAndClose(Ref<Closeable>(ticks.get()));
-          }))
+      ->whenResolvedDo(
+          Handlers().on("data",
+                        [progress = progress.get(), start](double interval) {
+                          auto tick = [progress, start, interval] {
+                            double elapsed = HxTimer::now() - start;
+                            progress->set(std::min(elapsed, interval) / interval);
+                          };
+                          tick();
+                          Event ticks = LkReactiveTimer::repeatingE(kProgressStep)->onDataE(tick);
+                          progress->keepAndClose(Ref<Closeable>(ticks.get()));
+                        }))
       ->suppressCloseLogging()
       ->attachTo(progress.get());
   page->whenResolvedDo([progress = progress.get()] {

@@ -106,9 +106,8 @@ std::string header(std::string_view appName) {
          "</h1>\n<p>Generated: " + LkDate::timeInIso8601FormatNearestSecond({}, true) +
          LkDate::timeZoneInIso8601Format() + "</p>\n<p>App has been running for " +
          uptimeText(LkDate::timeIntervalSinceAppLaunch()) +
-         ".</p>\n<p>This information will be used by Zorva engineers to help diagnose the problem "
-         "you "
-         "are reporting.</p>\n<p>&nbsp;</p>\n";
+         ".</p>\n<p>This information will be used by Zorva engineers to help diagnose the "
+         "problem you are reporting.</p>\n<p>&nbsp;</p>\n";
 }
 
 }  // namespace

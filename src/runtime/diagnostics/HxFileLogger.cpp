@@ -1,9 +1,9 @@
 #include "runtime/diagnostics/HxFileLogger.h"
 
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo::HxFileLogger {
 
@@ -11,10 +11,7 @@ namespace {
 
 constexpr size_t kLongestName = 200;  // short enough for all file systems, with its ending
 
-bool isHarmless(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '.' ||
-         c == '-' || c == '_';
-}
+bool isHarmless(char c) { return LkStringUtils::isWordCharacter(c) || c == '.' || c == '-'; }
 
 std::string folder() {
   return LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "Logs");
@@ -23,8 +20,8 @@ std::string folder() {
 }  // namespace
 
 void writeLine(std::string_view fileName, std::string_view line) {
-  (void)LkFileUtils::mkdir(folder()).valuesOrThrow();
-  auto file = Universe::current().process().platform<Files>().openToAppend(pathOf(fileName));
+  LkFileUtils::mkdir(folder()).valuesOrThrow();
+  auto file = Files::current().openToAppend(pathOf(fileName));
   file->write(std::string(line) + "\n");
 }
 

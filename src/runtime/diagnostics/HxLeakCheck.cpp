@@ -10,6 +10,7 @@
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
 #include "util/LkSystemNotifications.h"
 
 namespace talvo::HxLeakCheck {
@@ -45,8 +46,7 @@ std::string nameOf(std::string_view kind, const Object& object) {
   std::string name = formatText("%s_%d_", kind, found->second.number);
   // Uses the class name, not `toText`, which for a blob gives all of its bytes.
   for (char c : object.className())
-    if (c == '_' || (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'))
-      name += c;
+    if (LkStringUtils::isWordCharacter(c)) name += c;
   return name;
 }
 
@@ -158,9 +158,7 @@ void dumpEveryone() {
     throw;
   }
   dumpAllUniverses(options);
-  check.nextDump = HxTimer::Alarm(HxTimer::dueTick(kInterval), [](HxTimer::End end) {
-    if (end == HxTimer::End::due) dumpEveryone();
-  });
+  check.nextDump = HxTimer::alarmAfter(kInterval, [] { dumpEveryone(); });
 }
 
 }  // namespace
@@ -189,10 +187,10 @@ std::string dumpThisUniverseWithOptions(const Table& options) {
   const Value& given = options["filePath"];
   const std::string path = given.isText() ? std::string(given.text()) : newDumpPath();
   const Value& prefix = options["prefix"];
-  Dump dump(prefix.isText() ? std::string(prefix.text()) : "");
+  Dump dump(prefix.textOrEmpty());
   dump.add("LUABYTES", "lmsize", static_cast<double>(universe.bytesInUse()) / 1024);
   if (options["isInitiatingUniverse"].isTrue())
-    dump.add("LUABYTES", "elapsedSeconds", universe.process().clock().monotonic());
+    dump.add("LUABYTES", "elapsedSeconds", HxTimer::now());
   if (!options["omit_universe"].isTrue()) {
     HxFindSymbolInUniverse::iterateUniverse(
         [&](const std::string& place, const std::string& label, const Value& value) {
@@ -202,7 +200,7 @@ std::string dumpThisUniverseWithOptions(const Table& options) {
     addLiveObjects(dump);
   }
   // Written in one piece, since other threads append to the same file.
-  universe.process().platform<Files>().openToAppend(path)->write(dump.text());
+  Files::current().openToAppend(path)->write(dump.text());
   return path;
 }
 

@@ -48,9 +48,7 @@ void HxRateLimiter::enqueueTask(std::function<void()> job) {
 void HxRateLimiter::startedTask(const void* task) {
   auto [slot, isNew] = slots_.try_emplace(task);
   if (!isNew) return;
-  slot->second = HxTimer::Alarm(HxTimer::dueTick(kLongestSlot), [this, task](HxTimer::End end) {
-    if (end == HxTimer::End::due) finishedTask(task);
-  });
+  slot->second = HxTimer::alarmAfter(kLongestSlot, [this, task] { finishedTask(task); });
 }
 
 void HxRateLimiter::finishedTask(const void* task) {

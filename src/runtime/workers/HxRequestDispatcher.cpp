@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "core/Format.h"
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "core/Universe.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
@@ -177,7 +178,7 @@ class Dispatcher final : public ModuleState {
 
   Answer callHandler(std::string_view message, const HxRequestDispatcher::Handler& handler,
                      Args values) {
-    double start = countsStats_ ? universe_.process().clock().monotonic() : 0;
+    double start = countsStats_ ? HxTimer::now() : 0;
     Answer answer;
     bool hasFailed = false;
     try {
@@ -187,7 +188,7 @@ class Dispatcher final : public ModuleState {
       answer = Outcome::error(currentErrorMessage());
     }
     if (countsStats_) {
-      double time = universe_.process().clock().monotonic() - start;
+      double time = HxTimer::now() - start;
       HxRequestDispatcher::RequestStats& row = statsOf(message);
       row.min = row.count == 0 ? time : std::min(row.min, time);
       row.max = std::max(row.max, time);

@@ -64,10 +64,11 @@ bool ProcessEnding::startTimeLimit(const Worker& worker) {
 }
 
 void ProcessEnding::reportUnfinished(const Worker& worker) {
-  if (process_.debug())
+  if (process_.debug()) {
     process_.print("Worker " + worker.id + " ends with the process, before it is done");
-  else if (!std::exchange(hasReported_, true))
+  } else if (!std::exchange(hasReported_, true)) {
     process_.print("The program ends, though not all of its work is done");
+  }
 }
 
 ProcessEnding::Running& ProcessEnding::find(const Worker& worker) {

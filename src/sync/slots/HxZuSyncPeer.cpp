@@ -5,10 +5,9 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
-#include "docstore/slots/DocumentFormat.h"
+#include "docstore/SpecialKeys.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
-#include "reactive/Coroutine.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/MembershipRequest.h"
 #include "transfers/UpdatesFeed.h"
@@ -23,7 +22,6 @@ namespace talvo {
 
 namespace {
 
-using DocumentFormat::fieldsOf;
 using HxZuSyncUtils::refusal;
 using LkTableUtils::derefOpt;
 
@@ -36,8 +34,6 @@ struct Failures final : ModuleState {
   void releaseObjects() override { latest.clear(); }
   std::deque<std::pair<std::string, Value>> latest;  // with the user's id
 };
-
-bool isRemoval(const Value& value) { return derefOpt(value, "_delete") == true; }
 
 // Receiving.
 
@@ -90,7 +86,7 @@ Table wholeWithRemovals(const Table& whole, const Table& change) {
   Table result = whole.copy();
   for (auto [key, value] : change) {
     if (key.isNumber()) continue;  // a list is sent as it is
-    if (isRemoval(value)) {
+    if (hasMark(value, "_delete")) {
       result.set(key, value);
     } else if (value.isTable() && whole[key].isTable()) {
       result.set(key, wholeWithRemovals(whole[key].table(), value.table()));
@@ -125,7 +121,7 @@ HxZuSyncPeer::HxZuSyncPeer(HxZuCatalog catalog, Options options)
     : catalog_(std::move(catalog)), options_(options) {}
 
 Promise<Table> HxZuSyncPeer::changedDocsP(const Value& since) {
-  return readFeedP(since.isText() ? std::string(since.text()) : "");
+  return readFeedP(since.textOrEmpty());
 }
 
 Promise<Table> HxZuSyncPeer::readFeedP(std::string link) {
@@ -162,11 +158,12 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::sendAssetP(const Table& update) {
   const Table full = update["_fullDocValue"].tableOrEmpty();
   Table payload = fieldsOf(update);
   for (auto [key, value] : fieldsOf(update))
-    if (value.isTable() && !isRemoval(value))
+    if (value.isTable() && !hasMark(value, "_delete"))
       payload.set(key, full[key].isTable()
                            ? Value(wholeWithRemovals(full[key].table(), value.table()))
                            : Value());
-  if (const Value& position = payload["location"]; position.isTable() && !isRemoval(position))
+  if (const Value& position = payload["location"];
+      position.isTable() && !hasMark(position, "_delete"))
     payload.set("location", wholePosition(position.table(), full["location"]));
 
   const std::string revision = LkIdGenerator::uuidInLowercaseHex();

@@ -15,7 +15,6 @@
 #include "util/Json.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
-#include "util/LkStringUtils.h"
 
 namespace talvo {
 namespace {

@@ -3,7 +3,8 @@
 #include <ranges>
 
 #include "core/Format.h"
-#include "util/LkFileUtils.h"
+#include "platform/Files.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -28,8 +29,8 @@ struct Mark {
 
 /// Calls `visit` for each line of the source, with its number, text, mark, and how often it ran.
 void forEachLine(const CoverageStatistics::Chunk& chunk, const auto& visit) {
-  const Outcome source = LkFileUtils::readFile(chunk.filepath);
-  std::string_view text = source.valuesOrThrow()[0].text();
+  const std::string source = Files::current().read(chunk.filepath);
+  std::string_view text = source;
   if (text.ends_with('\n')) text.remove_suffix(1);
   int line = 0;
   for (auto part : std::views::split(text, '\n')) {
@@ -47,26 +48,12 @@ void forEachLine(const CoverageStatistics::Chunk& chunk, const auto& visit) {
 
 }  // namespace
 
-std::string FormatCoverage::escaped(std::string_view text) {
-  std::string result;
-  for (char c : text)
-    if (c == '&')
-      result += "&amp;";
-    else if (c == '<')
-      result += "&lt;";
-    else if (c == '>')
-      result += "&gt;";
-    else
-      result += c;
-  return result;
-}
-
 std::string FormatCoverage::formatHtmlReport(const CoverageStatistics::Chunk& chunk) {
   std::string page(kOpening);
   forEachLine(chunk, [&](int line, std::string_view text, Mark mark, const std::string& count) {
     page += std::string("\n<tr class=\"") + mark.html + "\"><td class=\"l\">" + count +
             "</td><td class=\"l\">" + std::to_string(line) + "</td><td class=\"c\">" +
-            escaped(text) + "</td></tr>";
+            LkStringUtils::escapeHtml(text) + "</td></tr>";
   });
   return page + "</table></body></html>";
 }

@@ -16,7 +16,4 @@ std::string formatHtmlReport(const CoverageStatistics::Chunk& chunk);
 /// although it isn't known to have code.
 std::string formatPlainTextReport(const CoverageStatistics::Chunk& chunk);
 
-/// Escapes a text for HTML.
-std::string escaped(std::string_view text);
-
 }  // namespace talvo::FormatCoverage

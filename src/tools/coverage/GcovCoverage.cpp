@@ -3,7 +3,6 @@
 #include <ranges>
 
 #include "core/LkTableArchiving.h"
-#include "core/Universe.h"
 #include "platform/Files.h"
 #include "tools/coverage/DumpCoverage.h"
 #include "util/LkFileUtils.h"
@@ -21,7 +20,7 @@ using Lines = std::map<int, bool>;
 }  // namespace
 
 void GcovCoverage::convert(const Paths& paths) {
-  Files& disk = Universe::current().process().platform<Files>();
+  Files& disk = Files::current();
   auto forEachLine = [&](const std::string& path, const auto& visit) {
     const SharedBytes bytes = disk.map(path);
     for (auto line : std::views::split(bytes.view(), '\n'))

@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "core/Format.h"
+#include "platform/Files.h"
 #include "tools/coverage/DumpCoverage.h"
 #include "tools/coverage/FormatCoverage.h"
 #include "tools/coverage/LoadCoverage.h"
 #include "util/LkFileUtils.h"
-#include "util/LkPathUtils.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -17,9 +17,8 @@ namespace {
 using Subsystem = CoverageStatistics::Subsystem;
 
 std::vector<std::string> readList(const std::string& path) {
-  const Outcome text = LkFileUtils::readFile(path);
-  std::vector<std::string> lines =
-      LkStringUtils::split(std::string(text.valuesOrThrow()[0].text()), "\n");
+  const std::string text = Files::current().read(path);
+  std::vector<std::string> lines = LkStringUtils::split(text, "\n");
   std::erase(lines, "");
   return lines;
 }
@@ -49,7 +48,7 @@ std::string sectionOf(const std::vector<Subsystem>& subsystems, const char* name
   if (best.size() > kLength) best.resize(kLength);
   std::string text = formatText("<h2>%s</h2>\n<h4>%s</h4>\n<ol>\n", name, description);
   for (const Subsystem* each : best)
-    text += formatText("<li> %s %s</li>\n", FormatCoverage::escaped(each->name),
+    text += formatText("<li> %s %s</li>\n", LkStringUtils::escapeHtml(each->name),
                        formatText(form, figure(*each)));
   return text + "</ol>\n";
 }

@@ -3,7 +3,6 @@
 #include <charconv>
 #include <ranges>
 
-#include "core/Universe.h"
 #include "platform/Files.h"
 
 namespace talvo {
@@ -63,7 +62,7 @@ class Reader {
 CoverageResults LoadCoverage::loadCoverageFile(
     const std::string& path, const CoverageProgress& progress,
     const std::function<void(const std::function<void()>& report)>& perLine) {
-  const SharedBytes bytes = Universe::current().process().platform<Files>().map(path);
+  const SharedBytes bytes = Files::current().map(path);
   Reader reader;
   size_t done = 0;
   const auto report = [&] {

@@ -5,8 +5,8 @@
 #include "core/Format.h"
 #include "core/LkTableArchiving.h"
 #include "core/Universe.h"
+#include "platform/Files.h"
 #include "tools/lint/CompiledScript.h"
-#include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {
@@ -14,11 +14,6 @@ namespace talvo {
 namespace {
 
 void warn(const std::string& message) { Universe::current().process().print("WARN: " + message); }
-
-std::string readFile(const std::string& path) {
-  Outcome text = LkFileUtils::readFile(path);
-  return std::string(text.valuesOrThrow()[0].text());
-}
 
 /// Returns the name of the file that a chunk comes from, or std::nullopt if it doesn't come from a
 /// file.
@@ -40,7 +35,7 @@ void addLines(const FunctionDescription& function, std::set<int>& lines) {
 LuaCoverage::Symbols LuaCoverage::Symbols::loadSymbolsFile(
     const std::string& path, const std::function<void(const std::string& chunkName)>& progress) {
   Symbols symbols;
-  const std::string text = readFile(path);
+  const std::string text = Files::current().read(path);
   std::string_view rest = text;
   for (LkTableArchiving::skipComments(rest); !rest.empty(); LkTableArchiving::skipComments(rest)) {
     const Value record = LkTableArchiving::readHandwritten(rest);
@@ -133,7 +128,8 @@ std::set<int> LuaCoverage::computeActiveLines(const Symbols* symbols, const std:
     return lines;
   }
   try {
-    addLines(CompiledScript::describe({readFile(path), LkPathUtils::leafName(path)}), lines);
+    addLines(CompiledScript::describe({Files::current().read(path), LkPathUtils::leafName(path)}),
+             lines);
   } catch (const Error&) {
     return {};  // a script with errors has no lines that run
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "core/Contains.h"
 #include "core/Format.h"
 #include "core/Literals.h"
 #include "core/LkLogging.h"
@@ -40,10 +41,6 @@ Value numberOf(const Value& value) {
 Log& log() { return LkLogging::log("NyDebugBottleneck"); }
 
 Table record(const DebuggedThread& thread) { return {{"name", thread.name}, {"id", thread.id}}; }
-
-bool isIn(const auto& threads, const auto& thread) {
-  return std::ranges::find(threads, thread) != threads.end();
-}
 
 Outcome notHalted(const std::string& action, const Table& arguments) {
   return Outcome::error(
@@ -178,8 +175,8 @@ Outcome NyDebugBottleneck::listThreads(const Table&) {
   Table list;
   for (auto& thread : threads) {
     Table entry = record(*thread);
-    entry.set("halted", isIn(halted_, thread));
-    if (isIn(pausing_, thread)) entry.set("pausing", true);
+    entry.set("halted", contains(halted_, thread));
+    if (contains(pausing_, thread)) entry.set("pausing", true);
     list.append(entry);
   }
   return Outcome::data(list);
@@ -189,7 +186,7 @@ Outcome NyDebugBottleneck::pause(const Table&) {
   std::scoped_lock lock(mutex_);
   int count = 0;
   for (auto& thread : threads_) {
-    if (isIn(halted_, thread) || isIn(pausing_, thread)) continue;
+    if (contains(halted_, thread) || contains(pausing_, thread)) continue;
     pausing_.push_back(thread);
     thread->send(&NyDebugLoop::pause);
     count++;
@@ -263,7 +260,7 @@ Outcome NyDebugBottleneck::listSetBreakpoints(const Table&) {
 
 Outcome NyDebugBottleneck::setClearBreakpoint(const Table& arguments) {
   const Breakpoint breakpoint = breakpointOf(arguments);
-  const bool isSet = arguments["set"] == Value(1);
+  const bool isSet = arguments["set"] == 1;
   log().debug("setClearBreakpoint %s : %d", breakpoint.chunkName, breakpoint.lineNumber);
   std::vector<std::future<int>> answers;
   {
@@ -291,7 +288,7 @@ Outcome NyDebugBottleneck::runMainThreadCode(const Table& arguments) {
   const Value& name = arguments["universe"];
   const Threads known = threads();
   auto thread = std::ranges::find_if(
-      known, [&](auto& thread) { return name.isAbsent() || Value(thread->name) == name; });
+      known, [&](auto& thread) { return name.isAbsent() || name == thread->name; });
   if (thread == known.end())
     return Outcome::error(
         formatText("Universe %s not found!", name.isAbsent() ? "(unspecified)" : name));

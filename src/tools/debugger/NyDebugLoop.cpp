@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/Contains.h"
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "platform/Threads.h"
 #include "tools/debugger/NyDebugBottleneck.h"
@@ -22,10 +24,8 @@ bool isOfDebugger(const Traceback::Frame& frame) {
   constexpr std::string_view kFiles[] = {
       "Error.cpp",      "HxDebugTraceback.cpp", "LinuxThreads_stack.cpp",
       "NyDebugger.cpp", "NyDebugLoop.cpp",      "NyDebugLoop.h"};
-  return std::ranges::find(kFiles, frame.file) != std::end(kFiles);
+  return contains(kFiles, frame.file);
 }
-
-double now() { return Universe::current().process().clock().monotonic(); }
 
 /// Returns whether a stack frame belongs to the script engine.
 bool isOfEngine(const Traceback::Frame& frame) {
@@ -101,7 +101,8 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
   // Lets the debugger stop a developer's code that never ends. On the main thread, a person can do
   // that.
   if (thread_->id != 0)
-    engine.stopWhen([this] { return hub_->hasEnded() || (taskDue_ && now() > *taskDue_); });
+    engine.stopWhen(
+        [this] { return hub_->hasEnded() || (taskDue_ && HxTimer::now() > *taskDue_); });
 }
 
 void NyDebugLoop::end() {
@@ -154,7 +155,7 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
 
 void NyDebugLoop::run(const Task<NyDebugLoop>& task) noexcept {
   constexpr double kLongest = 60;
-  const auto before = std::exchange(taskDue_, now() + kLongest);
+  const auto before = std::exchange(taskDue_, HxTimer::now() + kLongest);
   Universe::guarded("the debugger", [&] { task(*this); });
   taskDue_ = before;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Contains.h"
 #include "tools/lint/NotEqualsBugs.h"
 #include "tools/lint/ShadowLocals.h"
 #include "tools/lint/UnusedLocals.h"
@@ -161,7 +162,7 @@ Table visibleNamesOf(std::string_view source, double line) {
 }  // namespace
 
 bool LkLuaDecompiler::canOmitDeclaration(std::string_view name) {
-  return std::ranges::find(kAllowedGlobals, name) != std::end(kAllowedGlobals);
+  return contains(kAllowedGlobals, name);
 }
 
 ScriptWarnings LkLuaDecompiler::findSeriousWarningsInLuaSource(

@@ -9,17 +9,13 @@ namespace {
 class Pass {
  public:
   explicit Pass(const FunctionDescription& f)
-      : f_(f), isRead(f.locals.size()), isOurs_(f.locals.size()) {
+      : isRead(f.locals.size()), f_(f), isOurs_(f.locals.size()) {
     for (position_ = 1; position_ <= int(f.code.size()); position_++) {
       updateRegisters();
       process(f.code[position_ - 1]);
     }
   }
 
- private:
-  const FunctionDescription& f_;
-
- public:
   std::vector<bool> isRead;  // for each local
 
  private:
@@ -120,12 +116,6 @@ class Pass {
       case LT:
       case LE:
       case SELF:
-        read(B);
-        return read(C);
-      case SETGLOBAL:
-      case SETUPVAL:
-      case TEST:
-        return read(A);
       case ADD:
       case SUB:
       case MUL:
@@ -134,6 +124,10 @@ class Pass {
       case POW:
         read(B);
         return read(C);
+      case SETGLOBAL:
+      case SETUPVAL:
+      case TEST:
+        return read(A);
       case GETTABLE:
         if (A != B) read(B);
         return read(C);
@@ -156,6 +150,7 @@ class Pass {
     }
   }
 
+  const FunctionDescription& f_;
   int position_;
   int upvalues_ = 0;               // instructions for upvalues that still follow
   size_t next_ = 0;                // the first local that hasn't begun
@@ -170,12 +165,13 @@ std::vector<bool> loopLocals(const FunctionDescription& f) {
   int next = 0;
   for (const auto& [name, startpc, endpc] : f.locals) {
     areInLoops.push_back(next > 0);
-    if (next > 0)
+    if (next > 0) {
       --next;
-    else if (name == "(for step)")
+    } else if (name == "(for step)") {
       next = 1;
-    else if (name == "(for control)")
+    } else if (name == "(for control)") {
       next = f.code.at(endpc - 2).C;  // how many variables the loop has
+    }
   }
   return areInLoops;
 }

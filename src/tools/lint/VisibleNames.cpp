@@ -3,16 +3,15 @@
 #include <algorithm>
 
 #include "tools/lint/ScriptWarning.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
 namespace {
 
 bool isIdentifier(std::string_view text) {
-  auto isWord = [](char c) {
-    return c == '_' || (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
-  };
-  return !text.empty() && !(text[0] >= '0' && text[0] <= '9') && std::ranges::all_of(text, isWord);
+  return !text.empty() && !(text[0] >= '0' && text[0] <= '9') &&
+         std::ranges::all_of(text, LkStringUtils::isWordCharacter);
 }
 
 /// Adds the names that are visible on the line. Returns whether the line is in the function.

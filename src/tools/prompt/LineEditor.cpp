@@ -4,6 +4,7 @@
 
 #include "tools/prompt/ScreenText.h"
 #include "util/Icu.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -220,15 +221,13 @@ std::string LineEditor::leave() {
   return "\r" + codes;
 }
 
-std::string LineEditor::draw(size_t columns, size_t rows) {
-  std::string codes = erase();
-
-  // Break the text into rows here rather than in the terminal, so that the cursor's position is
-  // known.
-  std::vector<std::string> lines{rules_.prompt};
-  size_t used = ScreenText::columnsOf(rules_.prompt), cursorRow = 0, cursorColumn = used;
+/// Breaks the prompt and the text into rows here rather than in the terminal, so that the cursor's
+/// position is known.
+LineEditor::Layout LineEditor::layOut(size_t columns) const {
+  Layout layout{.rows = {rules_.prompt}};
+  size_t used = ScreenText::columnsOf(rules_.prompt);
   auto breakLine = [&](std::string_view start) {
-    lines.emplace_back(start);
+    layout.rows.emplace_back(start);
     used = start.size();
   };
   const std::string_view text = rules_.isHidden ? "" : std::string_view(text_);
@@ -242,26 +241,36 @@ std::string LineEditor::draw(size_t columns, size_t rows) {
     size_t width = ScreenText::columnsOf(isAtEnd ? " " : shown);
     if (used + width > columns) breakLine("");
     if (text.size() - before.size() == cursor) {
-      cursorRow = lines.size() - 1;
-      cursorColumn = used;
+      layout.cursorRow = layout.rows.size() - 1;
+      layout.cursorColumn = used;
     }
     if (character == '\n') {
       breakLine(kIndent);
     } else {
-      lines.back() += shown;
+      layout.rows.back() += shown;
       used += width;
     }
   }
-  if (!choices_.empty()) {
-    std::string row;
-    for (const std::string& choice : choices_) {
-      std::string shown = ScreenText::cut(ScreenText::onOneLine(choice), columns - 1);
-      if (!row.empty() && ScreenText::columnsOf(row + "  " + shown) >= columns)
-        lines.push_back(std::exchange(row, ""));
-      row += (row.empty() ? "" : "  ") + shown;
+  return layout;
+}
+
+/// Returns the rows that show the choices.
+std::vector<std::string> LineEditor::rowsOfChoices(size_t columns) const {
+  std::vector<std::string> rows;
+  for (const std::string& choice : choices_) {
+    std::string shown = ScreenText::cut(ScreenText::onOneLine(choice), columns - 1);
+    if (rows.empty() || ScreenText::columnsOf(rows.back() + "  " + shown) >= columns) {
+      rows.push_back(shown);
+    } else {
+      rows.back() += "  " + shown;
     }
-    lines.push_back(row);
   }
+  return rows;
+}
+
+std::string LineEditor::draw(size_t columns, size_t rows) {
+  auto [lines, cursorRow, cursorColumn] = layOut(columns);
+  std::ranges::move(rowsOfChoices(columns), std::back_inserter(lines));
 
   // If the text doesn't fit on the screen, only draw the rows around the cursor.
   const size_t room = std::max(rows, size_t{2}) - 1;
@@ -271,7 +280,8 @@ std::string LineEditor::draw(size_t columns, size_t rows) {
     lines.erase(lines.begin(), lines.begin() + static_cast<std::ptrdiff_t>(first));
     lines.resize(room);
   }
-  for (const std::string& line : lines) codes += (&line == &lines[0] ? "" : "\r\n") + line;
+
+  std::string codes = erase() + LkStringUtils::join(lines, "\r\n");
   cursorRow_ = cursorRow - first;
   rowsBelow_ = lines.size() - 1 - cursorRow_;
   if (rowsBelow_ > 0) codes += "\x1b[" + std::to_string(rowsBelow_) + "A";

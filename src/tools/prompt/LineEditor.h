@@ -75,6 +75,13 @@ class LineEditor {
   size_t next(size_t position) const;
   size_t lineStart() const;
   size_t lineEnd() const;
+  struct Layout {
+    std::vector<std::string> rows;
+    size_t cursorRow = 0;
+    size_t cursorColumn = 0;
+  };
+  Layout layOut(size_t columns) const;
+  std::vector<std::string> rowsOfChoices(size_t columns) const;
 
   Rules rules_;
   std::string typed_;  // bytes that haven't been handled yet

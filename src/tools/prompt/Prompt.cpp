@@ -1,5 +1,6 @@
 #include "tools/prompt/Prompt.h"
 
+#include "core/Contains.h"
 #include "core/HxIdle.h"
 #include "core/HxTimer.h"
 #include "core/HxUnknown.h"
@@ -55,6 +56,29 @@ Function fieldOf(const Ref<PromptModel>& model, const std::string& field) {
   });
 }
 
+/// Returns the global variable's name for the model, or else the model's own name.
+std::string nameOf(const PromptModel& model) {
+  std::string name = ScriptEngine::current().nameOf(Value(&model));
+  return name.empty() ? model.name : name;
+}
+
+std::string save(const Value& value, const std::string& path) {
+  auto write = [&](std::string_view bytes) {
+    LkFileUtils::replaceFile(path, bytes).valuesOrThrow();
+    return path;
+  };
+  if (auto* picture = value.as<LkImage>())
+    return write(Jpeg::encode(*picture, Jpeg::kExportQuality));
+  if (auto* data = value.as<DataBlob>()) return write(data->view());
+  if (value.isText()) return write(value.text());
+  throw Error("save takes a text, data or a picture; json(value) makes a text of any value");
+}
+
+bool isUnfinished(const std::string& text) {
+  ScriptEngine& engine = ScriptEngine::current();
+  return !engine.canRun("return " + text) && engine.isUnfinished(text);
+}
+
 }  // namespace
 
 /// Waits for a promise, or until a condition holds.
@@ -66,7 +90,7 @@ class Prompt::Waiting final : public PromiseResolver {
 
   void startResolution(double) override {
     if (std::exchange(isStarted_, true)) return;
-    end_ = now() + seconds_;
+    end_ = HxTimer::now() + seconds_;
     if (AnyPromise promise(what_.as<LkPromise>()); promise)
       promise->whenResolvedDo([this](const Outcome& outcome) { resolvePromise(outcome); })
           ->attachTo(this);
@@ -82,16 +106,16 @@ class Prompt::Waiting final : public PromiseResolver {
         Values answer = what_.function()();
         if (answer[0].isTrue()) return resolvePromise(Outcome("data", answer));
       }
-      if (now() >= end_) {
+      if (HxTimer::now() >= end_) {
         std::string values = prompt_ ? prompt_.get()->valuesNow() : "";
         return resolvePromise(Outcome::error("Gave up waiting after " + Value(seconds_).toText() +
                                              " seconds" + values));
       }
       // Check again after a second at the latest: the condition may depend on something that
       // doesn't tell when it changes.
-      double next = std::min(end_ - now(), 1.0);
-      alarm_ = HxTimer::Alarm(HxTimer::dueTick(next), [this](HxTimer::End end) {
-        if (end == HxTimer::End::due && prompt_) prompt_.get()->lookAround();
+      double next = std::min(end_ - HxTimer::now(), 1.0);
+      alarm_ = HxTimer::alarmAfter(next, [this] {
+        if (prompt_) prompt_.get()->lookAround();
       });
     } catch (const Error& error) {
       resolvePromise(Outcome::error(error.message()));
@@ -102,8 +126,6 @@ class Prompt::Waiting final : public PromiseResolver {
   void onClose() override { alarm_.cancel(); }
 
  private:
-  static double now() { return Universe::current().process().clock().monotonic(); }
-
   const Weak<Prompt> prompt_;
   const Value what_;
   const double seconds_;
@@ -130,8 +152,7 @@ void Prompt::addCommands() {
        }},
       {"show(value, all)", "prints a value (in full if all is true), and a model's later changes",
        [this](Value value, Value all) { show(value, all.isTrue()); }},
-      {"save(value, path)", "writes a text, data or a picture to a file",
-       [this](Value value, std::string path) { return save(value, path); }},
+      {"save(value, path)", "writes a text, data or a picture to a file", save},
       {"json(value)", "returns the value as JSON",
        [](Value value) { return Json::to_string(value); }},
       {"help(about)", "prints this text, or explains a model or a function",
@@ -211,64 +232,69 @@ AnyPromise Prompt::waitP(const Value& what, std::optional<double> seconds) {
   return LkPromises::promiseForResolverP(waiting, {.retained = true, .closeTarget = true});
 }
 
-std::string Prompt::save(const Value& value, const std::string& path) {
-  auto write = [&](std::string_view bytes) {
-    LkFileUtils::replaceFile(path, bytes).valuesOrThrow();
-    return path;
-  };
-  if (auto* picture = value.as<LkImage>())
-    return write(Jpeg::encode(*picture, Jpeg::kExportQuality));
-  if (auto* data = value.as<DataBlob>()) return write(data->view());
-  if (value.isText()) return write(value.text());
-  throw Error("save takes a text, data or a picture; json(value) makes a text of any value");
-}
-
-void Prompt::help(const Value& about) {
-  std::vector<std::string> lines;
-  auto add = [&](const std::string& usage, std::string_view purpose) {
+/// The lines of a help text. They list what can be called, and what that does.
+struct Prompt::HelpText {
+  void add(const std::string& usage, std::string_view purpose) {
     std::string line = ScreenText::pad("  " + usage, kUsageColumns);
     if (ScreenText::columnsOf(line) > kUsageColumns ||
-        kUsageColumns + ScreenText::columnsOf(purpose) > setup_.form().columns) {
+        kUsageColumns + ScreenText::columnsOf(purpose) > columns) {
       lines.push_back("  " + usage);
       line = "      ";
     }
     lines.push_back(line + std::string(purpose));
-  };
-  auto addMembers = [&](const std::string& before, const Table& members) {
+  }
+  void add(const Usage& usage) { add(usage.toText(), usage.purpose); }
+  void addMembers(const std::string& before, const Table& members) {
     for (auto [_, usage] : members)
       add(before + usage.table()[1].toText(), usage.table()[2].text());
-  };
-  if (auto* model = about.as<PromptModel>()) {
-    std::string name = nameOf(*model);
-    lines.push_back(name + ".value is the current value. " + name + ":close() closes it.");
-    if (!model->events.empty()) lines.push_back("Events:");
-    addMembers(name + ":", model->events);
-    if (!model->models.empty())
-      lines.push_back("Sub-models, opened as " + name + ":open(\"name\", arguments...):");
-    addMembers("", model->models);
-  } else if (about.isFunction() || about.isText()) {
-    const std::string name =
-        about.isText() ? about.toText() : ScriptEngine::current().nameOf(about);
-    std::vector<std::string> names;
-    auto addNamed = [&](const Usage& usage) {
-      if (usage.name() == name) add(usage.toText(), usage.purpose);
-      names.emplace_back(usage.name());
-    };
-    for (const Command& command : commands_) addNamed(command.usage);
-    for (const ModelMaker& maker : setup_.makers) addNamed(maker.usage);
-    if (lines.empty())
-      throw Error(name.empty() ? "There is no help about it"
-                               : "There is no help about " + name + didYouMean(name, names));
-  } else {
-    lines.push_back("Models:");
-    for (const ModelMaker& maker : setup_.makers) add(maker.usage.toText(), maker.usage.purpose);
-    lines.push_back("Functions:");
-    for (const Command& command : commands_) add(command.usage.toText(), command.usage.purpose);
-    add("require(name)", "loads a module, such as LkFileUtils, LkStringUtils, LkDate or Json");
-    // The introduction comes last, so that it stays on the screen.
-    std::ranges::copy(ScreenText::linesOf(kIntroduction), std::back_inserter(lines));
   }
-  setup_.print(lines, "");
+
+  const size_t columns;  // of the screen
+  std::vector<std::string> lines = {};
+};
+
+void Prompt::help(const Value& about) {
+  HelpText text{.columns = setup_.form().columns};
+  if (auto* model = about.as<PromptModel>()) {
+    explainModel(*model, text);
+  } else if (about.isText()) {
+    explainUsage(about.toText(), text);
+  } else if (about.isFunction()) {
+    explainUsage(ScriptEngine::current().nameOf(about), text);
+  } else {
+    text.lines.push_back("Models:");
+    for (const ModelMaker& maker : setup_.makers) text.add(maker.usage);
+    text.lines.push_back("Functions:");
+    for (const Command& command : commands_) text.add(command.usage);
+    text.add("require(name)", "loads a module, such as LkFileUtils, LkStringUtils, LkDate or Json");
+    // The introduction comes last, so that it stays on the screen.
+    std::ranges::copy(ScreenText::linesOf(kIntroduction), std::back_inserter(text.lines));
+  }
+  setup_.print(text.lines, "");
+}
+
+void Prompt::explainModel(const PromptModel& model, HelpText& text) const {
+  const std::string name = nameOf(model);
+  text.lines.push_back(name + ".value is the current value. " + name + ":close() closes it.");
+  if (!model.events.empty()) text.lines.push_back("Events:");
+  text.addMembers(name + ":", model.events);
+  if (!model.models.empty())
+    text.lines.push_back("Sub-models, opened as " + name + ":open(\"name\", arguments...):");
+  text.addMembers("", model.models);
+}
+
+/// Explains all functions and models with this name.
+void Prompt::explainUsage(const std::string& name, HelpText& text) const {
+  std::vector<std::string> names;
+  auto addIfMeant = [&](const Usage& usage) {
+    if (usage.name() == name) text.add(usage);
+    names.emplace_back(usage.name());
+  };
+  for (const Command& command : commands_) addIfMeant(command.usage);
+  for (const ModelMaker& maker : setup_.makers) addIfMeant(maker.usage);
+  if (text.lines.empty())
+    throw Error(name.empty() ? "There is no help about it"
+                             : "There is no help about " + name + didYouMean(name, names));
 }
 
 void Prompt::show(const Value& value, bool all) {
@@ -292,7 +318,7 @@ PromptModel::Listener Prompt::listener() {
     Prompt& prompt = *self.get();
     auto& models = prompt.models_;
     std::erase_if(models, [](auto& known) { return !known; });
-    if (std::ranges::find(models, Weak(&model)) == models.end()) {
+    if (!contains(models, Weak(&model))) {
       models.emplace_back(&model);
       model.isShown = prompt.setup_.showsChanges;
     }
@@ -338,12 +364,6 @@ void Prompt::showChanges(PromptModel& model) {
   setup_.print(readableLines(changes, setup_.form()), topic);
 }
 
-/// Returns the global variable's name for the model, or else the model's own name.
-std::string Prompt::nameOf(const PromptModel& model) const {
-  std::string name = ScriptEngine::current().nameOf(Value(&model));
-  return name.empty() ? model.name : name;
-}
-
 std::string Prompt::valuesNow() const {
   Table values;
   for (const Weak<PromptModel>& known : models_)
@@ -359,12 +379,7 @@ std::string Prompt::valuesNow() const {
 
 LineEditor::Rules Prompt::rules() {
   return {.complete = [this](std::string_view text) { return completeName(text, setup_.makers); },
-          .isUnfinished = [this](const std::string& text) { return isUnfinished(text); }};
-}
-
-bool Prompt::isUnfinished(const std::string& text) const {
-  ScriptEngine& engine = ScriptEngine::current();
-  return !engine.canRun("return " + text) && engine.isUnfinished(text);
+          .isUnfinished = isUnfinished};
 }
 
 }  // namespace talvo

@@ -53,15 +53,15 @@ class Prompt final : public Closeable {
   AnyPromise openP(std::string_view name, Args arguments);
   AnyPromise waitP(const Value& what, std::optional<double> seconds);
   void show(const Value& value, bool all);
-  std::string save(const Value& value, const std::string& path);
+  struct HelpText;
   void help(const Value& about);
+  void explainModel(const PromptModel& model, HelpText& text) const;
+  void explainUsage(const std::string& name, HelpText& text) const;
 
   PromptModel::Listener listener();
   void lookAround();
   void showChanges(PromptModel& model);
-  std::string nameOf(const PromptModel& model) const;
   std::string valuesNow() const;
-  bool isUnfinished(const std::string& text) const;
   void print(const Value& value, bool all = false);
 
   const Setup setup_;

@@ -92,7 +92,7 @@ Table sectionsOf(const Value& value) {
 
 /// Returns what a row of such a screen does: "setAllowDownloads(on or off)", "open loginInfo".
 std::string purposeOf(const Table& row) {
-  auto text = [&](const char* field) { return row[field].isText() ? row[field].toText() : ""; };
+  auto text = [&](const char* field) { return row[field].textOrEmpty(); };
   std::string call = text("event");
   if (!call.empty() && row["eventId"].isText()) call += "(\"" + text("eventId") + "\")";
   if (!call.empty() && row["valueType"] == "switch") call += "(on or off)";

@@ -1,5 +1,6 @@
 #include "tools/script/ScriptEngine.h"
 
+#include "core/Contains.h"
 #include "tools/script/DidYouMean.h"
 #include "tools/script/ScriptModules.h"
 #include "tools/script/ScriptPatterns.h"
@@ -400,7 +401,7 @@ std::string ScriptEngine::load(const std::string& name, std::string text) const 
 }
 
 void ScriptEngine::setLineHook(ScriptWatcher& watcher, bool isWanted) {
-  const bool isThere = std::ranges::find(lineWatchers_, &watcher) != lineWatchers_.end();
+  const bool isThere = contains(lineWatchers_, &watcher);
   if (isThere == isWanted) return;
   if (isWanted) {
     lineWatchers_.push_back(&watcher);

@@ -39,6 +39,8 @@ void reclaim() {
   }
 }
 
+void print(std::string_view text) { Universe::current().process().print(text); }
+
 }  // namespace
 
 HxAsyncTestCase::HxAsyncTestCase(const Ref<LkLuaTestCase>& test, double timeout)
@@ -269,8 +271,6 @@ std::string HxAsyncTestCase::log(const Values& values) {
   if (verbose_) print(line);
   return line;
 }
-
-void HxAsyncTestCase::print(std::string_view text) { Universe::current().process().print(text); }
 
 void HxAsyncTestCase::fail(const std::string& message) {
   log({message});

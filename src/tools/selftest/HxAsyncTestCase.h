@@ -89,7 +89,6 @@ class HxAsyncTestCase final : public Closeable {
   bool matches(Args actual);
   std::string mismatchOf(Args actual);
   std::string log(const Values& values);
-  void print(std::string_view text);
   void fail(const std::string& message);
 
   const Weak<LkLuaTestCase> test_;

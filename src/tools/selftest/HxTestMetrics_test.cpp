@@ -3,7 +3,6 @@
 #include "platform/HxPlatformInfo.h"
 #include "platform/LkDeviceUtils.h"
 #include "tools/selftest/SelfTestFixture.h"
-#include "util/Json.h"
 
 namespace talvo {
 namespace {

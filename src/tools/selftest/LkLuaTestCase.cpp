@@ -35,13 +35,9 @@ void LkLuaTestCase::waitForTestToFinish(double seconds) {
 
 void LkLuaTestCase::endAfter(double seconds) {
   seconds_ = seconds;
-  end_ = now() + seconds;
-  alarm_ = HxTimer::Alarm(HxTimer::dueTick(seconds), [this](HxTimer::End end) {
-    if (end == HxTimer::End::due) finish(tooLate());
-  });
+  end_ = HxTimer::now() + seconds;
+  alarm_ = HxTimer::alarmAfter(seconds, [this] { finish(tooLate()); });
 }
-
-double LkLuaTestCase::now() { return Universe::current().process().clock().monotonic(); }
 
 Outcome LkLuaTestCase::tooLate() const {
   return Outcome::error("The test didn't finish within " + Value(seconds_).toText() + " seconds");

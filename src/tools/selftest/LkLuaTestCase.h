@@ -61,8 +61,7 @@ class LkLuaTestCase final : public PromiseResolver {
  private:
   void endAfter(double seconds);
   void finish(const Outcome& outcome);
-  static double now();
-  bool isLate() const { return now() > end_; }
+  bool isLate() const { return HxTimer::now() > end_; }
   Outcome tooLate() const;
 
   const std::string luaClassName_;

@@ -3,7 +3,6 @@
 // For self-tests: photos for a library, and workers that do nothing.
 
 #include "catalog/ZuCatalogService.h"
-#include "reactive/Coroutine.h"
 
 namespace talvo::ZuCatalogTestUtils {
 

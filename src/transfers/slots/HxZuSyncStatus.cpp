@@ -6,7 +6,7 @@
 #include "core/HxUnknown.h"
 #include "core/LkTableUtils.h"
 #include "core/ModuleRegistry.h"
-#include "documents/AssetFields.h"
+#include "documents/Document.h"
 #include "indexstore/HxIndexStoreSchema.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/slots/HxZuBinaryUploadUtils.h"

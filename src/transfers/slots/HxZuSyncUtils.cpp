@@ -3,7 +3,6 @@
 #include "core/LkLogging.h"
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
-#include "reactive/Coroutine.h"
 #include "util/HxDigest.h"
 
 namespace talvo {
