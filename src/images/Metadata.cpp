@@ -188,8 +188,14 @@ void removePixelMetadata(Data& data, bool isWhole) {
   Exiv2::ExifThumb(data.exif).erase();
   data.exif["Exif.Image.Orientation"] = uint16_t{1};
   data.exif["Exif.Photo.ColorSpace"] = uint16_t{1};
-  for (const char* name : {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
-                           "Exif.Photo.PixelYDimension"})
+  for (const char* name :
+       {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
+        "Exif.Photo.PixelYDimension", "Exif.Image.ImageWidth", "Exif.Image.ImageLength",
+        // A TIFF file has all its other metadata among these entries: XMP and IPTC as they were
+        // before the changes, an image editor's small picture and layers, and a colour profile.
+        "Exif.Image.XMLPacket", "Exif.Image.IPTCNAA", "Exif.Image.ImageResources",
+        "Exif.Image.0x935c", "Exif.Image.InterColorProfile", "Exif.Image.WhitePoint",
+        "Exif.Image.PrimaryChromaticities"})
     erase(data.exif, name);
   for (auto entry = data.exif.begin(); entry != data.exif.end();) {
     // Other programs couldn't read what follows an entry of unknown type.

@@ -81,6 +81,27 @@ TEST(MetadataTest, APictureThatWasCroppedDoesNotContainTheWholeOneAnyMore) {
   }
 }
 
+TEST(MetadataTest, AJpegMadeFromATiffHasNoneOfItsOtherMetadata) {
+  const std::string secret = "At the clinic", layers(5000, '*');
+  const std::string file = tiffOf(
+      {160, 120},
+      [&](TIFF* tiff) {
+        TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+        TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
+        TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 1);
+        TIFFSetField(tiff, TIFFTAG_MAKE, "Talvo");
+        for (int tag : {TIFFTAG_XMLPACKET, TIFFTAG_PHOTOSHOP})
+          TIFFSetField(tiff, tag, secret.size(), secret.data());
+        TIFFSetField(tiff, TIFFTAG_IMAGESOURCEDATA, layers.size(), layers.data());
+      },
+      [](int) { return std::string(160, '\0'); });
+  ASSERT_THAT(file, testing::HasSubstr(secret));
+  const std::string result = Picture(file).withMetadata(Jpeg::encode(flag({80, 60}), 90), {});
+  EXPECT_THAT(result,
+              testing::AllOf(testing::HasSubstr("Talvo"), testing::Not(testing::HasSubstr(secret)),
+                             testing::Not(testing::HasSubstr("****"))));
+}
+
 TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
   const std::string file =
       withEntries({{"Xmp.dc.subject", "Norway"}, {"Xmp.mwg-rs.Regions/mwg-rs:Name", "Anna"}});
