@@ -212,7 +212,8 @@ void removePixelMetadata(Data& data, bool isWhole) {
     const bool isOfPixels = name == "Xmp.tiff.Orientation" || name.starts_with("Xmp.talvo.") ||
                             name.starts_with("Xmp.xmp.Thumbnails");
     // These name people, and where they are in the picture.
-    const bool isOfPeople = name.starts_with("Xmp.mwg-rs.") || name.starts_with("Xmp.MP.");
+    const bool isOfPeople = name.starts_with("Xmp.mwg-rs.") || name.starts_with("Xmp.MP.") ||
+                            name.starts_with("Xmp.iptcExt.PersonInImage");
     entry = isOfPixels || (isOfPeople && !isWhole) ? data.xmp.erase(entry) : std::next(entry);
   }
 }

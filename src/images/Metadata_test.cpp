@@ -103,8 +103,9 @@ TEST(MetadataTest, AJpegMadeFromATiffHasNoneOfItsOtherMetadata) {
 }
 
 TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
-  const std::string file =
-      withEntries({{"Xmp.dc.subject", "Norway"}, {"Xmp.mwg-rs.Regions/mwg-rs:Name", "Anna"}});
+  const std::string file = withEntries({{"Xmp.dc.subject", "Norway"},
+                                        {"Xmp.mwg-rs.Regions/mwg-rs:Name", "Anna"},
+                                        {"Xmp.iptcExt.PersonInImage", "Anna"}});
   auto with = [&](Size size) {
     return Picture(file).withMetadata(Jpeg::encode(flag(size), 90), {});
   };
