@@ -218,6 +218,28 @@ void removePixelMetadata(Data& data, bool isWhole) {
   }
 }
 
+/// Many programs store the same text as description, title and comment. Erases those that say
+/// `text`. Any other text there is the camera's, or has another meaning.
+void eraseTitles(Data& data, const std::string& text) {
+  constexpr std::string_view kTitles[] = {
+      kDescriptionInExif,           "Exif.Image.XPTitle",     "Exif.Image.XPSubject",
+      "Exif.Image.XPComment",       "Exif.Photo.UserComment", "Iptc.Application2.ObjectName",
+      "Iptc.Application2.Headline", "Xmp.dc.title",           "Xmp.photoshop.Headline",
+      "Xmp.exif.UserComment"};
+  auto eraseIn = [&](auto& entries, auto textOf) {
+    for (auto entry = entries.begin(); entry != entries.end();) {
+      const bool isTitle = std::ranges::find(kTitles, entry->key()) != std::end(kTitles);
+      entry = isTitle && textOf(*entry) == text ? entries.erase(entry) : std::next(entry);
+    }
+  };
+  eraseIn(data.exif, [&](const Exiv2::Exifdatum& entry) {
+    const std::string shown = entry.print(&data.exif);
+    return shown.starts_with("charset=") ? shown.substr(shown.find(' ') + 1) : shown;
+  });
+  eraseIn(data.iptc, [](const Exiv2::Iptcdatum& entry) { return toUtf8(entry.toString()); });
+  eraseIn(data.xmp, [](const Exiv2::Xmpdatum& entry) { return entry.toString(0); });
+}
+
 void change(Data& data, const Changes& changes) {
   if (changes.captureDate && changes.captureDate->size() >= kToTheSecond &&
       !changes.captureDate->starts_with("0000")) {
@@ -232,10 +254,8 @@ void change(Data& data, const Changes& changes) {
         data.exif[kFraction] = digitsAt(*changes.captureDate, kToTheSecond + 1);
     }
   }
-  // Many programs store the same description in EXIF, too. Any other text there is the camera's.
   const std::optional<std::string> before = descriptionIn(data);
-  if (changes.description != before && exifText(data, kDescriptionInExif) == before)
-    erase(data.exif, kDescriptionInExif);
+  if (before && changes.description != before) eraseTitles(data, *before);
   erase<Exiv2::IptcKey>(data.iptc, kDescriptionInIptc);
   erase<Exiv2::XmpKey>(data.xmp, kDescriptionInXmp);
   if (!changes.description) return;

@@ -11,6 +11,8 @@ namespace {
 
 using namespace pictures;
 using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
 
 /// A JPEG with entries of EXIF, IPTC and XMP.
 std::string withEntries(const std::map<std::string, std::string>& entries) {
@@ -95,11 +97,10 @@ TEST(MetadataTest, AJpegMadeFromATiffHasNoneOfItsOtherMetadata) {
         TIFFSetField(tiff, TIFFTAG_IMAGESOURCEDATA, layers.size(), layers.data());
       },
       [](int) { return std::string(160, '\0'); });
-  ASSERT_THAT(file, testing::HasSubstr(secret));
+  ASSERT_THAT(file, HasSubstr(secret));
   const std::string result = Picture(file).withMetadata(Jpeg::encode(flag({80, 60}), 90), {});
   EXPECT_THAT(result,
-              testing::AllOf(testing::HasSubstr("Talvo"), testing::Not(testing::HasSubstr(secret)),
-                             testing::Not(testing::HasSubstr("****"))));
+              testing::AllOf(HasSubstr("Talvo"), Not(HasSubstr(secret)), Not(HasSubstr("****"))));
 }
 
 TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
@@ -109,15 +110,17 @@ TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
   auto with = [&](Size size) {
     return Picture(file).withMetadata(Jpeg::encode(flag(size), 90), {});
   };
-  EXPECT_THAT(with(Picture(file).size()), testing::HasSubstr("Anna"));
-  EXPECT_THAT(with({60, 80}), testing::AllOf(testing::HasSubstr("Norway"),
-                                             testing::Not(testing::HasSubstr("Anna"))));
+  EXPECT_THAT(with(Picture(file).size()), HasSubstr("Anna"));
+  EXPECT_THAT(with({60, 80}), testing::AllOf(HasSubstr("Norway"), Not(HasSubstr("Anna"))));
 }
 
 TEST(MetadataTest, ADescriptionThatWasChangedOrRemovedIsNowhereAnyMore) {
   const std::string file = withEntries({{"Exif.Image.ImageDescription", "At the clinic"},
+                                        {"Exif.Photo.UserComment", "charset=Ascii At the clinic"},
                                         {"Iptc.Application2.Caption", "At the clinic"},
-                                        {"Xmp.dc.description", "lang=de At the clinic"}});
+                                        {"Iptc.Application2.Headline", "At the clinic"},
+                                        {"Xmp.dc.description", "lang=de At the clinic"},
+                                        {"Xmp.dc.title", "lang=x-default At the clinic"}});
   for (const std::optional<std::string>& now : {std::optional<std::string>("Anna"), {}}) {
     const std::string result =
         Picture(file).withMetadata(Jpeg::encode(flag(), 90), {.description = now});
