@@ -249,6 +249,11 @@ void change(Data& data, const Changes& changes) {
     if (exifText(data, kTaken) != date) {
       // The old entries are erased first: they would keep their type, which may be a wrong one.
       for (const char* name : {kTaken, kFraction}) erase(data.exif, name);
+      // Some programs prefer the dates that are stored elsewhere.
+      for (const char* name : {"Iptc.Application2.DateCreated", "Iptc.Application2.TimeCreated"})
+        erase<Exiv2::IptcKey>(data.iptc, name);
+      for (const char* name : {"Xmp.photoshop.DateCreated", "Xmp.exif.DateTimeOriginal"})
+        erase<Exiv2::XmpKey>(data.xmp, name);
       data.exif[kTaken] = date;
       if (changes.captureDate->substr(kToTheSecond).starts_with('.'))
         data.exif[kFraction] = digitsAt(*changes.captureDate, kToTheSecond + 1);

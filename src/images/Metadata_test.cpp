@@ -129,6 +129,17 @@ TEST(MetadataTest, ADescriptionThatWasChangedOrRemovedIsNowhereAnyMore) {
   }
 }
 
+TEST(MetadataTest, ACorrectedDateIsTheOnlyOne) {
+  const std::string file = withEntries({{"Exif.Photo.DateTimeOriginal", "2014:01:01 10:00:00"},
+                                        {"Iptc.Application2.DateCreated", "2014-01-01"},
+                                        {"Xmp.photoshop.DateCreated", "2014-01-01T10:00:00"},
+                                        {"Xmp.exif.DateTimeOriginal", "2014-01-01T10:00:00"}});
+  const std::string result =
+      Picture(file).withMetadata(Jpeg::encode(flag(), 90), {.captureDate = "2020-02-03T04:05:06"});
+  EXPECT_THAT(result, HasSubstr("2020:02:03 04:05:06"));
+  EXPECT_THAT(result, Not(HasSubstr("2014")));
+}
+
 TEST(MetadataTest, CamerasMeanMoreThanSrgbWhenTheySaySo) {
   auto amountOfRedInGreen = [](const std::map<std::string, std::string>& entries) {
     const std::string file = withEntries(entries);
