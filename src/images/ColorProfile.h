@@ -14,4 +14,9 @@ void convertToSrgb(Bitmap& pixels, std::string_view profile);
 /// than sRGB. Photos name this colour space in their EXIF data, and don't contain its profile.
 std::string ofCameras();
 
+/// How a video with a high dynamic range (HDR) stores brightness.
+enum class Brightness { hlg, pq };
+/// Returns the ICC profile of HDR videos. It darkens what they show brighter than white.
+std::string ofHdrVideos(Brightness brightness);
+
 }  // namespace talvo::ColorProfile
