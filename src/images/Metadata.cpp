@@ -291,12 +291,18 @@ std::string write(const std::string& jpeg, const Data& data) {
 std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
                   const Changes& changes) {
   std::string result;
-  attempt([&] {
-    Data data = load(source, picture);
-    removePixelMetadata(data, kJpegCodec.readFacts(jpeg).size == picture.size);
-    change(data, changes);
-    result = write(jpeg, data);
-  });
+  // A JPEG has room for 64 KB of XMP, and image editors write more into other files, such as every
+  // stroke of a brush. Then the photo gets only those entries that describe it.
+  for (const bool hasRoom : {true, false})
+    if (result.empty())
+      attempt([&] {
+        Data data = load(source, picture);
+        removePixelMetadata(data, kJpegCodec.readFacts(jpeg).size == picture.size);
+        for (auto entry = data.xmp.begin(); !hasRoom && entry != data.xmp.end();)
+          entry = entry->groupName() == "dc" ? std::next(entry) : data.xmp.erase(entry);
+        change(data, changes);
+        result = write(jpeg, data);
+      });
   // Some metadata can be read but not written again. Then the photo only gets the changes.
   if (result.empty())
     attempt([&] {

@@ -83,24 +83,44 @@ TEST(MetadataTest, APictureThatWasCroppedDoesNotContainTheWholeOneAnyMore) {
   }
 }
 
-TEST(MetadataTest, AJpegMadeFromATiffHasNoneOfItsOtherMetadata) {
-  const std::string secret = "At the clinic", layers(5000, '*');
-  const std::string file = tiffOf(
+/// A TIFF file of a camera named "Talvo", with further tags.
+std::string tiffWith(const std::function<void(TIFF*)>& describe) {
+  return tiffOf(
       {160, 120},
       [&](TIFF* tiff) {
         TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
         TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
         TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 1);
         TIFFSetField(tiff, TIFFTAG_MAKE, "Talvo");
-        for (int tag : {TIFFTAG_XMLPACKET, TIFFTAG_PHOTOSHOP})
-          TIFFSetField(tiff, tag, secret.size(), secret.data());
-        TIFFSetField(tiff, TIFFTAG_IMAGESOURCEDATA, layers.size(), layers.data());
+        describe(tiff);
       },
       [](int) { return std::string(160, '\0'); });
+}
+
+TEST(MetadataTest, AJpegMadeFromATiffHasNoneOfItsOtherMetadata) {
+  const std::string secret = "At the clinic", layers(5000, '*');
+  const std::string file = tiffWith([&](TIFF* tiff) {
+    for (int tag : {TIFFTAG_XMLPACKET, TIFFTAG_PHOTOSHOP})
+      TIFFSetField(tiff, tag, secret.size(), secret.data());
+    TIFFSetField(tiff, TIFFTAG_IMAGESOURCEDATA, layers.size(), layers.data());
+  });
   ASSERT_THAT(file, HasSubstr(secret));
   const std::string result = Picture(file).withMetadata(Jpeg::encode(flag({80, 60}), 90), {});
   EXPECT_THAT(result,
               testing::AllOf(HasSubstr("Talvo"), Not(HasSubstr(secret)), Not(HasSubstr("****"))));
+}
+
+TEST(MetadataTest, XmpThatIsTooLongForAJpegLeavesRoomForTheRest) {
+  const std::string xmp =
+      "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+      "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+      "xmlns:dc='http://purl.org/dc/elements/1.1/' dc:source='Anna' "
+      "xmlns:photoshop='http://ns.adobe.com/photoshop/1.0/' photoshop:History='" +
+      std::string(100'000, '*') + "'/></rdf:RDF></x:xmpmeta>";
+  const std::string file =
+      tiffWith([&](TIFF* tiff) { TIFFSetField(tiff, TIFFTAG_XMLPACKET, xmp.size(), xmp.data()); });
+  EXPECT_THAT(Picture(file).withMetadata(Jpeg::encode(flag(), 90), {}),
+              testing::AllOf(HasSubstr("Talvo"), HasSubstr("Anna")));
 }
 
 TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
