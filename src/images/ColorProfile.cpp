@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
+#include <numeric>
 
 namespace talvo {
 
@@ -30,6 +31,19 @@ bool changesNothing(cmsHTRANSFORM transform) {
           if (std::abs(out[i] - before[i]) > 1) return false;
       }
   return true;
+}
+
+void convertGrey(Bitmap& pixels, const Profile& from, const Profile& to) {
+  const std::unique_ptr<void, void (*)(void*)> transform(
+      cmsCreateTransform(from.get(), TYPE_GRAY_8, to.get(), TYPE_RGB_8, INTENT_PERCEPTUAL, 0),
+      cmsDeleteTransform);
+  if (!transform) return;
+  std::array<uint8_t, 256> greys;
+  std::array<std::array<uint8_t, 3>, 256> converted;
+  std::iota(greys.begin(), greys.end(), uint8_t{0});
+  cmsDoTransform(transform.get(), greys.data(), converted.data(), greys.size());
+  for (uint8_t* pixel = pixels.row(0); pixel < pixels.row(pixels.size().height); pixel += 4)
+    for (int i = 0; i < 3; i++) pixel[i] = converted[pixel[i]][0];
 }
 
 /// Returns the profile of a colour space. Its white is that of sRGB.
@@ -63,8 +77,10 @@ double lightOfPq(double value) {
 void ColorProfile::convertToSrgb(Bitmap& pixels, std::string_view profile) {
   if (profile.empty()) return;
   const Profile from(cmsOpenProfileFromMem(profile.data(), static_cast<uint32_t>(profile.size())));
-  if (!from || cmsGetColorSpace(from.get()) != cmsSigRgbData) return;
+  if (!from) return;
   const Profile to(cmsCreate_sRGBProfile());
+  if (cmsGetColorSpace(from.get()) == cmsSigGrayData) return convertGrey(pixels, from, to);
+  if (cmsGetColorSpace(from.get()) != cmsSigRgbData) return;
   const std::unique_ptr<void, void (*)(void*)> transform(
       cmsCreateTransform(from.get(), TYPE_RGBA_8, to.get(), TYPE_RGBA_8, INTENT_PERCEPTUAL,
                          cmsFLAGS_COPY_ALPHA),

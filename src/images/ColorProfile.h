@@ -7,7 +7,7 @@
 namespace talvo::ColorProfile {
 
 /// Converts the pixels from the colour space of an ICC profile to sRGB. Leaves them as they are if
-/// the profile is empty, can't be read or isn't for RGB colours.
+/// the profile is empty, can't be read or isn't for RGB colours or greys.
 void convertToSrgb(Bitmap& pixels, std::string_view profile);
 
 /// Returns the ICC profile of the optional colour space of cameras (DCF), which has more greens

@@ -1,6 +1,7 @@
 #include "images/ColorProfile.h"
 
 #include <gmock/gmock.h>
+#include <lcms2.h>
 
 #include <algorithm>
 #include <vector>
@@ -28,6 +29,20 @@ TEST(ColorProfileTest, HdrVideosLookAsOnNormalScreens) {
       ColorProfile::convertToSrgb(pixel, ColorProfile::ofHdrVideos(brightness));
       for (size_t i = 0; i < 3; i++) EXPECT_NEAR(pixel.row(0)[i], each.normal[i], 20);
     }
+}
+
+TEST(ColorProfileTest, GreyPhotosAreAsBrightAsTheyWere) {
+  cmsToneCurve* const curve = cmsBuildGamma(nullptr, 1);
+  const cmsHPROFILE grey = cmsCreateGrayProfile(cmsD50_xyY(), curve);
+  std::string profile(1000, '\0');
+  auto size = static_cast<uint32_t>(profile.size());
+  EXPECT_TRUE(cmsSaveProfileToMem(grey, profile.data(), &size));
+  cmsFreeToneCurve(curve);
+  cmsCloseProfile(grey);
+  Bitmap pixel({1, 1});
+  std::ranges::fill_n(pixel.row(0), 4, uint8_t{55});
+  ColorProfile::convertToSrgb(pixel, profile);
+  for (size_t i = 0; i < 3; i++) EXPECT_NEAR(pixel.row(0)[i], 128, 2);
 }
 
 }  // namespace
