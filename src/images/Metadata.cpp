@@ -186,6 +186,7 @@ void erase(Exiv2::ExifData& exif, const char* name) { erase<Exiv2::ExifKey>(exif
 /// `isWhole` says whether the new picture shows all that the source does.
 void removePixelMetadata(Data& data, bool isWhole) {
   Exiv2::ExifThumb(data.exif).erase();
+  erase<Exiv2::IptcKey>(data.iptc, "Iptc.Application2.Preview");
   data.exif["Exif.Image.Orientation"] = uint16_t{1};
   data.exif["Exif.Photo.ColorSpace"] = uint16_t{1};
   for (const char* name :

@@ -126,7 +126,8 @@ TEST(MetadataTest, XmpThatIsTooLongForAJpegLeavesRoomForTheRest) {
 TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
   const std::string file = withEntries({{"Xmp.dc.subject", "Norway"},
                                         {"Xmp.mwg-rs.Regions/mwg-rs:Name", "Anna"},
-                                        {"Xmp.iptcExt.PersonInImage", "Anna"}});
+                                        {"Xmp.iptcExt.PersonInImage", "Anna"},
+                                        {"Iptc.Application2.Preview", "65 110 110 97"}});
   auto with = [&](Size size) {
     return Picture(file).withMetadata(Jpeg::encode(flag(size), 90), {});
   };
