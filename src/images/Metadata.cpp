@@ -204,8 +204,11 @@ void removePixelMetadata(Data& data, bool isWhole) {
         entry->typeId() >= Exiv2::unsignedByte && entry->typeId() <= Exiv2::tiffIfd;
     // Many cameras also store a small picture among their own entries.
     const std::string name = entry->key();
-    const bool isOfPicture =
-        name.find("Preview") != name.npos || name.find("Thumbnail") != name.npos;
+    std::string bytes(static_cast<size_t>(entry->size()), '\0');
+    entry->copy(reinterpret_cast<Exiv2::byte*>(bytes.data()), Exiv2::littleEndian);
+    const bool isOfPicture = name.find("Preview") != name.npos ||
+                             name.find("Thumbnail") != name.npos ||
+                             bytes.find("\xff\xd8\xff") != bytes.npos;
     entry = isReadable && !isOfPicture ? std::next(entry) : data.exif.erase(entry);
   }
   for (auto entry = data.xmp.begin(); entry != data.xmp.end();) {

@@ -74,11 +74,12 @@ TEST(MetadataTest, DamagedEntriesLeaveThePictureAsItIs) {
 
 TEST(MetadataTest, APictureThatWasCroppedDoesNotContainTheWholeOneAnyMore) {
   const std::string cropped = Jpeg::encode(flag({20, 20}), 90);
-  for (const char* camera : {"2007-05-12-08-19-07", "2007-02-02-18-13-29", "2099-08-12-19-59-29"}) {
+  for (const char* camera : {"2007-05-12-08-19-07", "2007-02-02-18-13-29", "2099-08-12-19-59-29",
+                             "2009-06-20-07-59-05"}) {
     const std::string file =
         withExifOf(kExif / "samples" / (std::string(camera) + "-sep-" + camera + "a.jpg"));
     const std::string result = Picture(file).withMetadata(cropped, {});
-    EXPECT_GT(result.size(), cropped.size() + 1000) << "with what the camera noted";
+    EXPECT_GT(result.size(), cropped.size() + 500) << "with what the camera noted";
     EXPECT_EQ(result.find("\xff\xd8\xff", 1), result.npos) << camera;
   }
 }
