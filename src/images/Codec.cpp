@@ -29,6 +29,16 @@ void checkMemory(Size size, std::string_view bytes) {
     throw Error("The picture would take too much memory");
 }
 
+void blendWithWhite(uint8_t* pixel, const uint8_t* end) {
+  for (; pixel < end; pixel += 4) {
+    const int opacity = pixel[3];
+    if (opacity == 255) continue;
+    for (int i = 0; i < 3; i++)
+      pixel[i] = static_cast<uint8_t>(255 - (255 - pixel[i]) * opacity / 255);
+    pixel[3] = 255;
+  }
+}
+
 Bitmap decodeByRows(std::string_view bytes, Size size, double scale, int rowsAtOnce,
                     const std::function<void(int top, Bitmap& rows)>& read) {
   const int step = std::max(1, static_cast<int>(1 / scale));

@@ -56,6 +56,9 @@ size_t mostMemoryFor(std::string_view bytes);
 /// Raises an Error if a bitmap of that size needs more than `mostMemoryFor(bytes)`.
 void checkMemory(Size size, std::string_view bytes);
 
+/// Puts transparent pixels on a white background.
+void blendWithWhite(uint8_t* pixel, const uint8_t* end);
+
 /// Implements `Codec::decode` for formats that can be read a few rows at a time: a huge picture
 /// that is scaled down is never in memory as a whole. `size` is the size of the whole picture.
 /// `read` fills `rows` with the picture's rows from `top` on. `top` is a multiple of `rowsAtOnce`.

@@ -92,11 +92,10 @@ Bitmap decode(std::string_view bytes, double) {
   Bitmap pixels({heif_image_get_width(image.get(), heif_channel_interleaved),
                  heif_image_get_height(image.get(), heif_channel_interleaved)});
   if (!plane || pixels.size() != reader.size()) throw Error("HEIC: The picture can't be read");
-  for (int y = 0; y < pixels.size().height; y++) {
+  for (int y = 0; y < pixels.size().height; y++)
     std::memcpy(pixels.row(y), plane + ptrdiff_t{stride} * y,
                 static_cast<size_t>(pixels.rowBytes()));
-    for (uint8_t* pixel = pixels.row(y); pixel < pixels.row(y + 1); pixel += 4) pixel[3] = 255;
-  }
+  blendWithWhite(pixels.row(0), pixels.row(pixels.size().height));
   return pixels;
 }
 

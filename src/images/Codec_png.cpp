@@ -112,17 +112,6 @@ PictureFacts readFacts(std::string_view bytes) {
   return {.size = reader.size(), .profile = reader.profile()};
 }
 
-/// Puts transparent pixels on a white background.
-void blendWithWhite(uint8_t* pixel, const uint8_t* end) {
-  for (; pixel < end; pixel += 4) {
-    const int opacity = pixel[3];
-    if (opacity == 255) continue;
-    for (int i = 0; i < 3; i++)
-      pixel[i] = static_cast<uint8_t>(255 - (255 - pixel[i]) * opacity / 255);
-    pixel[3] = 255;
-  }
-}
-
 Bitmap decode(std::string_view bytes, double scale) {
   Reader reader(bytes);
   reader.begin();

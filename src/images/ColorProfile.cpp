@@ -3,7 +3,10 @@
 #include <lcms2.h>
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <cstdlib>
+#include <numeric>
 
 namespace talvo {
 
@@ -30,13 +33,54 @@ bool changesNothing(cmsHTRANSFORM transform) {
   return true;
 }
 
+void convertGrey(Bitmap& pixels, const Profile& from, const Profile& to) {
+  const std::unique_ptr<void, void (*)(void*)> transform(
+      cmsCreateTransform(from.get(), TYPE_GRAY_8, to.get(), TYPE_RGB_8, INTENT_PERCEPTUAL, 0),
+      cmsDeleteTransform);
+  if (!transform) return;
+  std::array<uint8_t, 256> greys;
+  std::array<std::array<uint8_t, 3>, 256> converted;
+  std::iota(greys.begin(), greys.end(), uint8_t{0});
+  cmsDoTransform(transform.get(), greys.data(), converted.data(), greys.size());
+  for (uint8_t* pixel = pixels.row(0); pixel < pixels.row(pixels.size().height); pixel += 4)
+    for (int i = 0; i < 3; i++) pixel[i] = converted[pixel[i]][0];
+}
+
+/// Returns the profile of a colour space. Its white is that of sRGB.
+std::string profileWith(const cmsCIExyYTRIPLE& primaries, cmsToneCurve* built) {
+  const std::unique_ptr<cmsToneCurve, void (*)(cmsToneCurve*)> curve(built, cmsFreeToneCurve);
+  const cmsCIExyY white{0.3127, 0.3290, 1};
+  cmsToneCurve* const curves[] = {curve.get(), curve.get(), curve.get()};
+  const Profile profile(cmsCreateRGBProfile(&white, &primaries, curves));
+  uint32_t size = 0;
+  cmsSaveProfileToMem(profile.get(), nullptr, &size);
+  std::string bytes(size, '\0');
+  cmsSaveProfileToMem(profile.get(), bytes.data(), &size);
+  return bytes;
+}
+
+// Return the amount of light for a value in a video, both from 0 to 1; see Recommendation BT.2100.
+double lightOfHlg(double value) {
+  const double scene = value <= 0.5
+                           ? value * value / 3
+                           : (std::exp((value - 0.55991073) / 0.17883277) + 0.28466892) / 12;
+  return std::pow(scene, 1.2);
+}
+double lightOfPq(double value) {
+  const double root = std::pow(value, 1 / 78.84375);
+  return std::pow(std::max(root - 0.8359375, 0.0) / (18.8515625 - 18.6875 * root),
+                  1 / 0.1593017578125);
+}
+
 }  // namespace
 
 void ColorProfile::convertToSrgb(Bitmap& pixels, std::string_view profile) {
   if (profile.empty()) return;
   const Profile from(cmsOpenProfileFromMem(profile.data(), static_cast<uint32_t>(profile.size())));
-  if (!from || cmsGetColorSpace(from.get()) != cmsSigRgbData) return;
+  if (!from) return;
   const Profile to(cmsCreate_sRGBProfile());
+  if (cmsGetColorSpace(from.get()) == cmsSigGrayData) return convertGrey(pixels, from, to);
+  if (cmsGetColorSpace(from.get()) != cmsSigRgbData) return;
   const std::unique_ptr<void, void (*)(void*)> transform(
       cmsCreateTransform(from.get(), TYPE_RGBA_8, to.get(), TYPE_RGBA_8, INTENT_PERCEPTUAL,
                          cmsFLAGS_COPY_ALPHA),
@@ -48,17 +92,25 @@ void ColorProfile::convertToSrgb(Bitmap& pixels, std::string_view profile) {
 }
 
 std::string ColorProfile::ofCameras() {
-  const cmsCIExyY white{0.3127, 0.3290, 1};
-  const cmsCIExyYTRIPLE primaries{{0.64, 0.33, 1}, {0.21, 0.71, 1}, {0.15, 0.06, 1}};
-  const std::unique_ptr<cmsToneCurve, void (*)(cmsToneCurve*)> curve(
-      cmsBuildGamma(nullptr, 563.0 / 256), cmsFreeToneCurve);
-  cmsToneCurve* const curves[] = {curve.get(), curve.get(), curve.get()};
-  const Profile profile(cmsCreateRGBProfile(&white, &primaries, curves));
-  uint32_t size = 0;
-  cmsSaveProfileToMem(profile.get(), nullptr, &size);
-  std::string bytes(size, '\0');
-  cmsSaveProfileToMem(profile.get(), bytes.data(), &size);
-  return bytes;
+  return profileWith({{0.64, 0.33, 1}, {0.21, 0.71, 1}, {0.15, 0.06, 1}},
+                     cmsBuildGamma(nullptr, 563.0 / 256));
+}
+
+std::string ColorProfile::ofHdrVideos(Brightness brightness) {
+  const bool isHlg = brightness == Brightness::hlg;
+  // The light of white paper, at the value that the recommendation gives for it.
+  const double white = isHlg ? lightOfHlg(0.75) : lightOfPq(0.58);
+  constexpr double kUnchanged = 0.6;
+  std::array<uint16_t, 4096> table;
+  for (size_t i = 0; i < table.size(); i++) {
+    const double value = static_cast<double>(i) / (table.size() - 1);
+    double light = (isHlg ? lightOfHlg(value) : lightOfPq(value)) / white;
+    if (light > kUnchanged)
+      light = 1 - (1 - kUnchanged) * std::exp((kUnchanged - light) / (1 - kUnchanged));
+    table[i] = static_cast<uint16_t>(std::lround(light * 0xffff));
+  }
+  return profileWith({{0.708, 0.292, 1}, {0.170, 0.797, 1}, {0.131, 0.046, 1}},
+                     cmsBuildTabulatedToneCurve16(nullptr, table.size(), table.data()));
 }
 
 }  // namespace talvo

@@ -62,6 +62,11 @@ TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAVideo) {
   EXPECT_EQ(sizeOf(video["previewData"]), (Size{1024, 576}));
   EXPECT_EQ(colorsOf(video["thumbData"]), "black black, red white");
 
+  // The same values mean more light in the videos of newer phones (HDR).
+  std::string hdr = file;
+  hdr.replace(hdr.find("\4\4\4\x1b", hdr.find("avcC")), 3, "\x24\x48\x24");
+  EXPECT_EQ(colorsOf(analyzeVideo(request(hdr))["thumbData"]), "black red, yellow white");
+
   // Many phones start with a date of 1970 until their clock is set.
   std::string early = file;
   early.replace(early.find("mvhd") + 8, 4, "\x7c\x25\xb0\x80");

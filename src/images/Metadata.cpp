@@ -186,10 +186,17 @@ void erase(Exiv2::ExifData& exif, const char* name) { erase<Exiv2::ExifKey>(exif
 /// `isWhole` says whether the new picture shows all that the source does.
 void removePixelMetadata(Data& data, bool isWhole) {
   Exiv2::ExifThumb(data.exif).erase();
+  erase<Exiv2::IptcKey>(data.iptc, "Iptc.Application2.Preview");
   data.exif["Exif.Image.Orientation"] = uint16_t{1};
   data.exif["Exif.Photo.ColorSpace"] = uint16_t{1};
-  for (const char* name : {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
-                           "Exif.Photo.PixelYDimension"})
+  for (const char* name :
+       {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
+        "Exif.Photo.PixelYDimension", "Exif.Image.ImageWidth", "Exif.Image.ImageLength",
+        // A TIFF file has all its other metadata among these entries: XMP and IPTC as they were
+        // before the changes, an image editor's small picture and layers, and a colour profile.
+        "Exif.Image.XMLPacket", "Exif.Image.IPTCNAA", "Exif.Image.ImageResources",
+        "Exif.Image.0x935c", "Exif.Image.InterColorProfile", "Exif.Image.WhitePoint",
+        "Exif.Image.PrimaryChromaticities"})
     erase(data.exif, name);
   for (auto entry = data.exif.begin(); entry != data.exif.end();) {
     // Other programs couldn't read what follows an entry of unknown type.
@@ -197,8 +204,11 @@ void removePixelMetadata(Data& data, bool isWhole) {
         entry->typeId() >= Exiv2::unsignedByte && entry->typeId() <= Exiv2::tiffIfd;
     // Many cameras also store a small picture among their own entries.
     const std::string name = entry->key();
-    const bool isOfPicture =
-        name.find("Preview") != name.npos || name.find("Thumbnail") != name.npos;
+    std::string bytes(static_cast<size_t>(entry->size()), '\0');
+    entry->copy(reinterpret_cast<Exiv2::byte*>(bytes.data()), Exiv2::littleEndian);
+    const bool isOfPicture = name.find("Preview") != name.npos ||
+                             name.find("Thumbnail") != name.npos ||
+                             bytes.find("\xff\xd8\xff") != bytes.npos;
     entry = isReadable && !isOfPicture ? std::next(entry) : data.exif.erase(entry);
   }
   for (auto entry = data.xmp.begin(); entry != data.xmp.end();) {
@@ -206,9 +216,32 @@ void removePixelMetadata(Data& data, bool isWhole) {
     const bool isOfPixels = name == "Xmp.tiff.Orientation" || name.starts_with("Xmp.talvo.") ||
                             name.starts_with("Xmp.xmp.Thumbnails");
     // These name people, and where they are in the picture.
-    const bool isOfPeople = name.starts_with("Xmp.mwg-rs.") || name.starts_with("Xmp.MP.");
+    const bool isOfPeople = name.starts_with("Xmp.mwg-rs.") || name.starts_with("Xmp.MP.") ||
+                            name.starts_with("Xmp.iptcExt.PersonInImage");
     entry = isOfPixels || (isOfPeople && !isWhole) ? data.xmp.erase(entry) : std::next(entry);
   }
+}
+
+/// Many programs store the same text as description, title and comment. Erases those that say
+/// `text`. Any other text there is the camera's, or has another meaning.
+void eraseTitles(Data& data, const std::string& text) {
+  constexpr std::string_view kTitles[] = {
+      kDescriptionInExif,           "Exif.Image.XPTitle",     "Exif.Image.XPSubject",
+      "Exif.Image.XPComment",       "Exif.Photo.UserComment", "Iptc.Application2.ObjectName",
+      "Iptc.Application2.Headline", "Xmp.dc.title",           "Xmp.photoshop.Headline",
+      "Xmp.exif.UserComment"};
+  auto eraseIn = [&](auto& entries, auto textOf) {
+    for (auto entry = entries.begin(); entry != entries.end();) {
+      const bool isTitle = std::ranges::find(kTitles, entry->key()) != std::end(kTitles);
+      entry = isTitle && textOf(*entry) == text ? entries.erase(entry) : std::next(entry);
+    }
+  };
+  eraseIn(data.exif, [&](const Exiv2::Exifdatum& entry) {
+    const std::string shown = entry.print(&data.exif);
+    return shown.starts_with("charset=") ? shown.substr(shown.find(' ') + 1) : shown;
+  });
+  eraseIn(data.iptc, [](const Exiv2::Iptcdatum& entry) { return toUtf8(entry.toString()); });
+  eraseIn(data.xmp, [](const Exiv2::Xmpdatum& entry) { return entry.toString(0); });
 }
 
 void change(Data& data, const Changes& changes) {
@@ -220,15 +253,18 @@ void change(Data& data, const Changes& changes) {
     if (exifText(data, kTaken) != date) {
       // The old entries are erased first: they would keep their type, which may be a wrong one.
       for (const char* name : {kTaken, kFraction}) erase(data.exif, name);
+      // Some programs prefer the dates that are stored elsewhere.
+      for (const char* name : {"Iptc.Application2.DateCreated", "Iptc.Application2.TimeCreated"})
+        erase<Exiv2::IptcKey>(data.iptc, name);
+      for (const char* name : {"Xmp.photoshop.DateCreated", "Xmp.exif.DateTimeOriginal"})
+        erase<Exiv2::XmpKey>(data.xmp, name);
       data.exif[kTaken] = date;
       if (changes.captureDate->substr(kToTheSecond).starts_with('.'))
         data.exif[kFraction] = digitsAt(*changes.captureDate, kToTheSecond + 1);
     }
   }
-  // Many programs store the same description in EXIF, too. Any other text there is the camera's.
   const std::optional<std::string> before = descriptionIn(data);
-  if (changes.description != before && exifText(data, kDescriptionInExif) == before)
-    erase(data.exif, kDescriptionInExif);
+  if (before && changes.description != before) eraseTitles(data, *before);
   erase<Exiv2::IptcKey>(data.iptc, kDescriptionInIptc);
   erase<Exiv2::XmpKey>(data.xmp, kDescriptionInXmp);
   if (!changes.description) return;
@@ -259,12 +295,18 @@ std::string write(const std::string& jpeg, const Data& data) {
 std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
                   const Changes& changes) {
   std::string result;
-  attempt([&] {
-    Data data = load(source, picture);
-    removePixelMetadata(data, kJpegCodec.readFacts(jpeg).size == picture.size);
-    change(data, changes);
-    result = write(jpeg, data);
-  });
+  // A JPEG has room for 64 KB of XMP, and image editors write more into other files, such as every
+  // stroke of a brush. Then the photo gets only those entries that describe it.
+  for (const bool hasRoom : {true, false})
+    if (result.empty())
+      attempt([&] {
+        Data data = load(source, picture);
+        removePixelMetadata(data, kJpegCodec.readFacts(jpeg).size == picture.size);
+        for (auto entry = data.xmp.begin(); !hasRoom && entry != data.xmp.end();)
+          entry = entry->groupName() == "dc" ? std::next(entry) : data.xmp.erase(entry);
+        change(data, changes);
+        result = write(jpeg, data);
+      });
   // Some metadata can be read but not written again. Then the photo only gets the changes.
   if (result.empty())
     attempt([&] {

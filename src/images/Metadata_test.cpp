@@ -11,6 +11,8 @@ namespace {
 
 using namespace pictures;
 using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
 
 /// A JPEG with entries of EXIF, IPTC and XMP.
 std::string withEntries(const std::map<std::string, std::string>& entries) {
@@ -72,36 +74,92 @@ TEST(MetadataTest, DamagedEntriesLeaveThePictureAsItIs) {
 
 TEST(MetadataTest, APictureThatWasCroppedDoesNotContainTheWholeOneAnyMore) {
   const std::string cropped = Jpeg::encode(flag({20, 20}), 90);
-  for (const char* camera : {"2007-05-12-08-19-07", "2007-02-02-18-13-29", "2099-08-12-19-59-29"}) {
+  for (const char* camera : {"2007-05-12-08-19-07", "2007-02-02-18-13-29", "2099-08-12-19-59-29",
+                             "2009-06-20-07-59-05"}) {
     const std::string file =
         withExifOf(kExif / "samples" / (std::string(camera) + "-sep-" + camera + "a.jpg"));
     const std::string result = Picture(file).withMetadata(cropped, {});
-    EXPECT_GT(result.size(), cropped.size() + 1000) << "with what the camera noted";
+    EXPECT_GT(result.size(), cropped.size() + 500) << "with what the camera noted";
     EXPECT_EQ(result.find("\xff\xd8\xff", 1), result.npos) << camera;
   }
 }
 
-TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
+/// A TIFF file of a camera named "Talvo", with further tags.
+std::string tiffWith(const std::function<void(TIFF*)>& describe) {
+  return tiffOf(
+      {160, 120},
+      [&](TIFF* tiff) {
+        TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+        TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
+        TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 1);
+        TIFFSetField(tiff, TIFFTAG_MAKE, "Talvo");
+        describe(tiff);
+      },
+      [](int) { return std::string(160, '\0'); });
+}
+
+TEST(MetadataTest, AJpegMadeFromATiffHasNoneOfItsOtherMetadata) {
+  const std::string secret = "At the clinic", layers(5000, '*');
+  const std::string file = tiffWith([&](TIFF* tiff) {
+    for (int tag : {TIFFTAG_XMLPACKET, TIFFTAG_PHOTOSHOP})
+      TIFFSetField(tiff, tag, secret.size(), secret.data());
+    TIFFSetField(tiff, TIFFTAG_IMAGESOURCEDATA, layers.size(), layers.data());
+  });
+  ASSERT_THAT(file, HasSubstr(secret));
+  const std::string result = Picture(file).withMetadata(Jpeg::encode(flag({80, 60}), 90), {});
+  EXPECT_THAT(result,
+              testing::AllOf(HasSubstr("Talvo"), Not(HasSubstr(secret)), Not(HasSubstr("****"))));
+}
+
+TEST(MetadataTest, XmpThatIsTooLongForAJpegLeavesRoomForTheRest) {
+  const std::string xmp =
+      "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+      "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+      "xmlns:dc='http://purl.org/dc/elements/1.1/' dc:source='Anna' "
+      "xmlns:photoshop='http://ns.adobe.com/photoshop/1.0/' photoshop:History='" +
+      std::string(100'000, '*') + "'/></rdf:RDF></x:xmpmeta>";
   const std::string file =
-      withEntries({{"Xmp.dc.subject", "Norway"}, {"Xmp.mwg-rs.Regions/mwg-rs:Name", "Anna"}});
+      tiffWith([&](TIFF* tiff) { TIFFSetField(tiff, TIFFTAG_XMLPACKET, xmp.size(), xmp.data()); });
+  EXPECT_THAT(Picture(file).withMetadata(Jpeg::encode(flag(), 90), {}),
+              testing::AllOf(HasSubstr("Talvo"), HasSubstr("Anna")));
+}
+
+TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
+  const std::string file = withEntries({{"Xmp.dc.subject", "Norway"},
+                                        {"Xmp.mwg-rs.Regions/mwg-rs:Name", "Anna"},
+                                        {"Xmp.iptcExt.PersonInImage", "Anna"},
+                                        {"Iptc.Application2.Preview", "65 110 110 97"}});
   auto with = [&](Size size) {
     return Picture(file).withMetadata(Jpeg::encode(flag(size), 90), {});
   };
-  EXPECT_THAT(with(Picture(file).size()), testing::HasSubstr("Anna"));
-  EXPECT_THAT(with({60, 80}), testing::AllOf(testing::HasSubstr("Norway"),
-                                             testing::Not(testing::HasSubstr("Anna"))));
+  EXPECT_THAT(with(Picture(file).size()), HasSubstr("Anna"));
+  EXPECT_THAT(with({60, 80}), testing::AllOf(HasSubstr("Norway"), Not(HasSubstr("Anna"))));
 }
 
 TEST(MetadataTest, ADescriptionThatWasChangedOrRemovedIsNowhereAnyMore) {
   const std::string file = withEntries({{"Exif.Image.ImageDescription", "At the clinic"},
+                                        {"Exif.Photo.UserComment", "charset=Ascii At the clinic"},
                                         {"Iptc.Application2.Caption", "At the clinic"},
-                                        {"Xmp.dc.description", "lang=de At the clinic"}});
+                                        {"Iptc.Application2.Headline", "At the clinic"},
+                                        {"Xmp.dc.description", "lang=de At the clinic"},
+                                        {"Xmp.dc.title", "lang=x-default At the clinic"}});
   for (const std::optional<std::string>& now : {std::optional<std::string>("Anna"), {}}) {
     const std::string result =
         Picture(file).withMetadata(Jpeg::encode(flag(), 90), {.description = now});
     EXPECT_EQ(result.find("clinic"), result.npos);
     EXPECT_EQ(Picture(result).metadata().description, now);
   }
+}
+
+TEST(MetadataTest, ACorrectedDateIsTheOnlyOne) {
+  const std::string file = withEntries({{"Exif.Photo.DateTimeOriginal", "2014:01:01 10:00:00"},
+                                        {"Iptc.Application2.DateCreated", "2014-01-01"},
+                                        {"Xmp.photoshop.DateCreated", "2014-01-01T10:00:00"},
+                                        {"Xmp.exif.DateTimeOriginal", "2014-01-01T10:00:00"}});
+  const std::string result =
+      Picture(file).withMetadata(Jpeg::encode(flag(), 90), {.captureDate = "2020-02-03T04:05:06"});
+  EXPECT_THAT(result, HasSubstr("2020:02:03 04:05:06"));
+  EXPECT_THAT(result, Not(HasSubstr("2014")));
 }
 
 TEST(MetadataTest, CamerasMeanMoreThanSrgbWhenTheySaySo) {

@@ -78,6 +78,7 @@ TEST(PictureTest, WhatIsTransparentShowsWhitePaper) {
   for (uint8_t* pixel = glass.row(0); pixel < glass.row(glass.size().height); pixel += 4)
     pixel[3] = 0;
   EXPECT_EQ(colorsOf(Picture(pngOf(glass)).pixels()), kPaper);
+  EXPECT_EQ(colorsOf(Picture(heicOf(glass)).pixels()), kPaper);
   EXPECT_EQ(colorsOf(Picture(transparentTiff(EXTRASAMPLE_UNASSALPHA)).pixels()), kPaper);
   EXPECT_EQ(colorsOf(Picture(transparentTiff(EXTRASAMPLE_UNSPECIFIED)).pixels()),
             "red red, red red")

@@ -82,14 +82,16 @@ inline std::string heicOf(const Bitmap& pixels, const std::string& exif = {}) {
   heif_context_get_encoder_for_format(context, heif_compression_HEVC, &encoder);
   heif_encoder_set_lossy_quality(encoder, 80);
   heif_image* image = nullptr;
-  heif_image_create(width, height, heif_colorspace_RGB, heif_chroma_interleaved_RGB, &image);
+  const bool isOpaque = pixels.row(0)[3] == 255;
+  heif_image_create(width, height, heif_colorspace_RGB,
+                    isOpaque ? heif_chroma_interleaved_RGB : heif_chroma_interleaved_RGBA, &image);
   heif_image_add_plane(image, heif_channel_interleaved, width, height, 8);
   int stride = 0;
   uint8_t* plane = heif_image_get_plane(image, heif_channel_interleaved, &stride);
   for (int y = 0; y < height; y++)
     for (int x = 0; x < width; x++)
-      std::memcpy(plane + ptrdiff_t{stride} * y + ptrdiff_t{3} * x,
-                  pixels.row(y) + ptrdiff_t{4} * x, 3);
+      std::memcpy(plane + ptrdiff_t{stride} * y + ptrdiff_t{isOpaque ? 3 : 4} * x,
+                  pixels.row(y) + ptrdiff_t{4} * x, isOpaque ? 3 : 4);
   heif_image_handle* handle = nullptr;
   heif_context_encode_image(context, image, encoder, nullptr, &handle);
   if (!exif.empty())

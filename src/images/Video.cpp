@@ -13,6 +13,7 @@ extern "C" {
 #include <exception>
 
 #include "core/Error.h"
+#include "images/ColorProfile.h"
 #include "images/LibavOwned.h"
 #include "images/Renditions.h"
 
@@ -132,11 +133,9 @@ Bitmap pixelsOf(const AVFrame& frame, Size size) {
                      size.width, size.height, AV_PIX_FMT_RGBA, SWS_AREA, nullptr, nullptr, nullptr),
       sws_freeContext);
   if (!scaler) throw Error("The video can't be read: its colours aren't known");
-  const bool isHighDefinition = frame.colorspace == AVCOL_SPC_UNSPECIFIED
-                                    ? frame.height >= 720
-                                    : frame.colorspace == AVCOL_SPC_BT709;
-  sws_setColorspaceDetails(scaler.get(),
-                           sws_getCoefficients(isHighDefinition ? SWS_CS_ITU709 : SWS_CS_ITU601),
+  const int usual = frame.height >= 720 ? SWS_CS_ITU709 : SWS_CS_ITU601;
+  const int colors = frame.colorspace == AVCOL_SPC_UNSPECIFIED ? usual : frame.colorspace;
+  sws_setColorspaceDetails(scaler.get(), sws_getCoefficients(colors),
                            frame.color_range == AVCOL_RANGE_JPEG,
                            sws_getCoefficients(SWS_CS_DEFAULT), 1, 0, 1 << 16, 1 << 16);
   // libav may write some bytes behind each row. Its own frames have room for them.
@@ -151,6 +150,11 @@ Bitmap pixelsOf(const AVFrame& frame, Size size) {
   for (int y = 0; y < size.height; y++)
     std::memcpy(pixels.row(y), scaled->data[0] + ptrdiff_t{scaled->linesize[0]} * y,
                 static_cast<size_t>(pixels.rowBytes()));
+  using ColorProfile::Brightness;
+  if (frame.color_trc == AVCOL_TRC_ARIB_STD_B67)
+    ColorProfile::convertToSrgb(pixels, ColorProfile::ofHdrVideos(Brightness::hlg));
+  if (frame.color_trc == AVCOL_TRC_SMPTE2084)
+    ColorProfile::convertToSrgb(pixels, ColorProfile::ofHdrVideos(Brightness::pq));
   return pixels;
 }
 

@@ -54,6 +54,20 @@ TEST_F(LkExportJpegServiceTest, SavesPhotosWithTheirEdits) {
             pictures::colorsOf(pictures::flag({80, 60}).turned(3)));
 }
 
+TEST_F(LkExportJpegServiceTest, SavesAPhotoWhoseOriginalIsJustBeingMoved) {
+  const std::string photo = edited("a.jpg");
+  const std::string path = fieldOf(photo, "_localOnly", "originalFilePath"), newPath = path + "2";
+  purgeAll();  // starts the worker
+  auto claim = fileLocks->claim(path);
+  const auto run = LkExportJpegService::exportMultiplePhotosP(library(), Table::list({photo}),
+                                                              folder, Kind::original);
+  world.runFor(1);
+  EXPECT_TRUE(LkFileUtils::move(path, newPath).isData());
+  write("asset", photo, {{"_localOnly", Table{{"originalFilePath", newPath}}}});
+  claim = nullptr;
+  EXPECT_EQ(dataOf(run.resultP).table()["completed"], 1);
+}
+
 TEST_F(LkExportJpegServiceTest, SavesToAPhonesLibraryWhatIsNotImportedAgain) {
   const std::string here = edited("a.jpg"), elsewhere = addPhoto("2012-05-02T08:07:06");
   link(elsewhere, "/rels/master", "/master", jpeg(60, 40));

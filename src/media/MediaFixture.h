@@ -11,6 +11,7 @@
 #include "media/HxZuPurgeAgentManager.h"
 #include "media/ZuOriginalsAgent.h"
 #include "runtime/cache/LkDataCache.h"
+#include "transfers/FileLocks.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
@@ -19,7 +20,8 @@ namespace talvo {
 
 struct MediaFixture : CatalogFixture {
   MediaFixture()
-      : CatalogFixture([] {
+      : CatalogFixture([this] {
+          fileLocks = &FileLocks::current();
           HxZuPurgeAgentManager::installMessageHandlers();
           ZuOriginalsAgentManager::installMessageHandlers();
         }) {
@@ -73,6 +75,7 @@ struct MediaFixture : CatalogFixture {
     outcomeOf(Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalogId)));
   }
 
+  FileLocks* fileLocks = nullptr;            // of the sync worker, once it runs
   std::map<std::string, std::string> files;  // on the server, by path
   std::vector<std::string> requests;
   sim::SimulatedProcess& host = world.startProcess("host");
