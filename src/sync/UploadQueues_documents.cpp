@@ -144,16 +144,29 @@ class UploadPass final : public Object {
   /// been deleted. The upload steps of albums and shares send lost ones as new ones themselves.
   Promise<void> handleMissingP(Ref<Upload> upload) {
     if (upload->type == Document::kAsset) co_return co_await sendAgainP(context_, upload->before);
-    if (co_await isOwnerDeletedP(*upload)) co_await deleteHereP(context_, upload->type, upload->id);
+    if (co_await isOwnerDeletedP(*upload))
+      co_return co_await deleteHereP(context_, upload->type, upload->id);
+    if (upload->type == Document::kComment) co_await leaveDeletedSpaceP(*upload);
   }
-  /// Returns whether the photo, album or share that a comment or share belongs to has been
-  /// deleted, as far as this device knows. If the service has lost that photo or album, makes the
-  /// next cycles upload it again.
+  /// If the album in which a comment was made is no longer shared, moves the comment to the library
+  /// itself.
+  Promise<void> leaveDeletedSpaceP(const Upload& comment) const {
+    const auto id = CommentFields::localSpace.in(comment.before);
+    if (!id || !id->isText()) co_return;
+    const Outcome space = co_await settled(documentP(context_, Document::kSpace, id->text()));
+    if (!space.isData() || !Document::isDeleted(space[0].table())) co_return;
+    Table overlay;
+    CommentFields::localSpace.remove(overlay);
+    co_await context_.download.docStore->applyOverlayToDocumentP(
+        {{"docType", comment.type}, {"docId", comment.id}, {"overlay", overlay}});
+  }
+  /// Returns whether the photo or album that a comment or share belongs to has been deleted, as far
+  /// as this device knows. If the service has lost that photo or album, makes the next cycles
+  /// upload it again.
   Promise<bool> isOwnerDeletedP(const Upload& upload) const {
     std::vector<std::pair<Text, Value>> owners;
     if (upload.type == Document::kComment) {
-      owners = {{Document::kAsset, CommentFields::localAsset.in(upload.before)},
-                {Document::kSpace, CommentFields::localSpace.in(upload.before)}};
+      owners = {{Document::kAsset, CommentFields::localAsset.in(upload.before)}};
     } else if (upload.type == Document::kSpace) {
       owners = {{Document::kAsset, SpaceFields::localAsset.in(upload.before)},
                 {Document::kAlbum, SpaceFields::localAlbum.in(upload.before)}};
@@ -164,8 +177,7 @@ class UploadPass final : public Object {
       const Outcome owner = co_await settled(documentP(context_, type, id.text()));
       if (!owner.isData()) continue;
       if (Document::isDeleted(owner[0].table())) co_return true;
-      if (type != Document::kSpace)
-        co_await checkOwnerP(context_, std::string(type), std::string(id.text()));
+      co_await checkOwnerP(context_, std::string(type), std::string(id.text()));
     }
     co_return false;
   }
