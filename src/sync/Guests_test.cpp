@@ -276,6 +276,17 @@ struct SharedAlbumTest : GuestsTest {
       phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
 };
 
+TEST_F(SharedAlbumTest, KeepsACommentThoughTwoHaveSharedIt) {
+  for (Device* device : {&phone, &tablet}) {
+    setOnline(*device, false);
+    share(*device);
+  }
+  comment(tablet);
+  for (Device* device : {&phone, &tablet}) setOnline(*device, true);
+  const char* kAlbums = "SELECT albumId FROM comment JOIN space_album USING( spaceId )";
+  EXPECT_THAT(phone.column(kAlbums), testing::ElementsAre(album));
+}
+
 TEST_F(SharedAlbumTest, KeepsACommentThoughItIsNoLongerShared) {
   share(phone);
   settle();
