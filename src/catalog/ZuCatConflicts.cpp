@@ -24,8 +24,9 @@ Log& log() { return LkLogging::log("ZuCatalogService :: conflict"); }
 
 /// Returns an overlay for a photo whose local edits are given up. It removes this device's
 /// renditions if the service has its own, which are then downloaded. Renditions that the service
-/// doesn't have yet remain, to be uploaded.
-Table withoutOwnRenditions(const Table& photo, const Table& givenUp) {
+/// doesn't have yet remain, to be uploaded. So do the user's own heart and flag, which are part of
+/// neither version.
+Table afterGivingUp(const Table& photo, const Table& givenUp) {
   // Whether the service already has the develop settings of this device's renditions.
   const bool hasOurs =
       givenUp["develop"].isAbsent() && (*Document::conflict.in(photo))["develop"].isAbsent();
@@ -37,6 +38,7 @@ Table withoutOwnRenditions(const Table& photo, const Table& givenUp) {
     if (!isWanted && picture->link.href.in(photo)) picture->fields.all.remove(overlay);
   }
   if (!keepsOurs) AssetFields::devSettingsLastSetAtRev.set(overlay, "reverted");
+  for (const char* field : {"favorites", "reviews"}) overlay.set(field, givenUp[field]);
   return overlay;
 }
 
@@ -57,7 +59,7 @@ Promise<void> resolveP(Catalog& catalog, std::string assetId, ResolveWith resolv
   // given up.
   const Outcome resolved = co_await settled(catalog.docStore().resolveConflictP(
       Document::kAsset, assetId, Document::changeCounter.in(photo).value_or(0), nameOf(resolveWith),
-      resolveWith == ResolveWith::server ? withoutOwnRenditions(photo, edits.table()) : Table()));
+      resolveWith == ResolveWith::server ? afterGivingUp(photo, edits.table()) : Table()));
   // The sync has changed the document meanwhile, so this tries again.
   if (resolved == Outcome::error("document has evolved since expected change counter"))
     co_return co_await resolveP(catalog, assetId, resolveWith);

@@ -10,6 +10,7 @@
 #include "models/Combine.h"
 #include "models/TalActivityModelStrings.h"
 #include "models/TalRelativeDates.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "util/HxDigest.h"
 #include "util/LkPrefs.h"
 
@@ -126,6 +127,14 @@ void resetBookmarkIfWanted(const Ref<Catalog>& catalog) {
   ZuCatActivity::setActivityBookmarkP(*catalog, "");
 }
 
+/// Marks the item with this bookmark and all older ones as seen. Newer ones stay as they are.
+Running<void> markAsViewedP(Ref<Catalog> catalog, std::string bookmark) {
+  const Value latest = co_await LkReactivePromiseBridge::behaviorToPromise(
+      ZuCatActivity::activityBookmarkB(*catalog), &HxUnknown::isKnown);
+  if (!latest.isText() || latest.text() < bookmark)
+    co_await ZuCatActivity::setActivityBookmarkP(*catalog, bookmark);
+}
+
 /// Returns the number of items after the one with this bookmark; without a bookmark, the number of
 /// all items.
 Value badgeOf(const Value& bookmark, const Value& items) {
@@ -170,8 +179,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
                    auto item = seen->find(itemId);
                    if (item == seen->end() || !item->second["bookmark"].isText())
                      return Running<void>(Outcome::data(true));
-                   return ZuCatActivity::setActivityBookmarkP(*catalog,
-                                                              item->second["bookmark"].text());
+                   return markAsViewedP(catalog, item->second["bookmark"].toText());
                  });
   model->onOpen("activityCollectionInfo(itemId)", "the photos of an item",
                 [=](std::string itemId) { return photosB(catalog, items, itemId); });

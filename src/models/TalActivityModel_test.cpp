@@ -44,8 +44,10 @@ TEST_F(TalActivityModelTest, CountsWhatNobodyHasSeen) {
   EXPECT_EQ(rows[1].table()["thumbnailIds"].table().length(), 4);
   EXPECT_EQ(rows[1].table()["timestamp"], "February 01, 2013");
 
-  (void)feed->events.find("markAsViewed")->second(Values{rows[1].table()["id"]});
-  EXPECT_EQ(shown(badge), "nil");
+  for (const Value& row : rows.items()) {
+    (void)feed->events.find("markAsViewed")->second(Values{row.table()["id"]});
+    EXPECT_EQ(shown(badge), "nil") << "though the second item is older";
+  }
   // When her item gets more photos, it becomes another item. A screen that shows the old item's
   // photos keeps them.
   auto photos = feed->models.find("activityCollectionInfo")->second(Values{rows[1].table()["id"]});

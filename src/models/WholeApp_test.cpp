@@ -220,6 +220,7 @@ TEST_F(WholeAppTest, KeepsBothCaptionsOfAPhoto) {
   settle(5);
   EXPECT_THAT(choice.text(), HasSubstr("keepFirstOption = Keep Local Version"))
       << "the phone, where the photo comes from, has the other one";
+  laptop.library.open("loupe", {photo}).send("toggleFavorite");
   choice.send("resolveConflict", {photo, "fork"});
   bar.shows("Up-to-date");
   settle();
@@ -228,6 +229,7 @@ TEST_F(WholeAppTest, KeepsBothCaptionsOfAPhoto) {
         app->device.column("SELECT docId FROM coreInfo ORDER BY docId != '" + photo + "'");
     ASSERT_EQ(photos.size(), 2);
     app->library.open("loupe", {photos[0]}).shows("caption = Fjord");
+    app->library.open("loupe", {photos[0]}).shows("isMyFavorite = true");
     app->library.open("loupe", {photos[1]}).shows("caption = Lake");
   }
 }

@@ -252,6 +252,52 @@ TEST_F(GuestsTest, KeepTheirEditsUntilTheyAreLetInAgain) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), testing::IsEmpty());
 }
 
+struct SharedAlbumTest : GuestsTest {
+  SharedAlbumTest() {
+    phone.dataOf([&] {
+      return ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, album, Table::list({photo}));
+    });
+    settle();
+  }
+  void share(Device& device) {
+    device.dataOf([&] { return ZuCatSharing::shareAlbumP(*device.catalog, album); });
+  }
+  void comment(Device& device) {
+    device.dataOf(
+        [&] { return ZuCatComments::addCommentP(*device.catalog, album, photo, "Nice"); });
+  }
+  void setOnline(Device& device, bool isOnline) {
+    device.process->reachability().set(isOnline ? "wifi" : "unreachable");
+    settle();
+  }
+  Device &phone = add("ann's phone", ann), &tablet = add("ben's tablet", ben);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+};
+
+TEST_F(SharedAlbumTest, KeepsACommentThoughTwoHaveSharedIt) {
+  for (Device* device : {&phone, &tablet}) {
+    setOnline(*device, false);
+    share(*device);
+  }
+  comment(tablet);
+  for (Device* device : {&phone, &tablet}) setOnline(*device, true);
+  const char* kAlbums = "SELECT albumId FROM comment JOIN space_album USING( spaceId )";
+  EXPECT_THAT(phone.column(kAlbums), testing::ElementsAre(album));
+}
+
+TEST_F(SharedAlbumTest, KeepsACommentThoughItIsNoLongerShared) {
+  share(phone);
+  settle();
+  setOnline(tablet, false);
+  comment(tablet);
+  phone.dataOf([&] { return ZuCatSharing::unshareAlbumP(*phone.catalog, album); });
+  settle();
+  setOnline(tablet, true);
+  EXPECT_EQ(authors(), ben.id);
+}
+
 TEST_F(GuestsTest, SeeWhatWasWishedLastAlsoAfterALostAnswer) {
   using namespace ZuCatSharing;
   Device& phone = add("phone", ann);

@@ -317,27 +317,6 @@ TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {
   EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Sweden");
 }
 
-TEST_F(ZuCentralSyncAgentTest, KeepsACommentOnAnAlbumThatIsNoLongerShared) {
-  Device& tablet = add("tablet", ann);
-  const std::string photo = phone.import("2012-05-02T08:07:06");
-  const std::string album =
-      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
-  phone.dataOf(
-      [&] { return ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, album, Table::list({photo})); });
-  phone.dataOf([&] { return ZuCatSharing::shareAlbumP(*phone.catalog, album); });
-  settle();
-  tablet.process->reachability().set("unreachable");
-  const std::string comment =
-      tablet
-          .dataOf([&] { return ZuCatComments::addCommentP(*tablet.catalog, album, photo, "Nice"); })
-          .toText();
-  phone.dataOf([&] { return ZuCatSharing::unshareAlbumP(*phone.catalog, album); });
-  settle();
-  tablet.process->reachability().set("wifi");
-  settle();
-  EXPECT_EQ(phone.column("SELECT docId FROM comment WHERE spaceId == 0"), std::vector{comment});
-}
-
 TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsWhatTheServiceKeepsRefusing) {
   constexpr size_t kPhotos = 20;
   cloud.faults().add(refusal("PUT", "*/assets/*", 400, "1005", 1'000'000));
