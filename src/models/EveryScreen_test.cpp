@@ -10,6 +10,7 @@
 #include <regex>
 
 #include "bridge/HxModels.h"
+#include "core/Contains.h"
 #include "models/AppFixture.h"
 #include "models/Models.h"
 #include "testing/Seeds.h"
@@ -144,7 +145,7 @@ struct EveryScreen : AppFixture {
   /// Opens a screen, and all that can be opened from it.
   void open(Screens& screens, const std::string& usage, int parent, std::vector<std::string> path) {
     const std::string name = usage.substr(0, usage.find('('));
-    if (isAction(name) || std::ranges::find(path, name) != path.end()) return;
+    if (isAction(name) || contains(path, name)) return;
     path.push_back(name);
     Opened screen{name, argumentsFor(usage), parent, {}, {}, {}, {}};
     screen.model =
