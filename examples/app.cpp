@@ -5,20 +5,7 @@
 //
 // Everything is kept in FOLDER, also what the cloud service inside the program has.
 //
-// An app of your own is a project with Talvo in the folder `talvo`, and this CMakeLists.txt:
-//
-//   cmake_minimum_required(VERSION 3.25)
-//   project(gallery LANGUAGES CXX)
-//   add_subdirectory(talvo)
-//   add_executable(gallery main.cpp)
-//   target_link_libraries(gallery PRIVATE host)
-//
-// After talvo/talvo has run once, and installed what is needed, this builds the app:
-//
-//   CXX=clang++-19 cmake -G Ninja -B build && cmake --build build
-//
-// Built like this, it stops with a message if it uses an object on the wrong thread. With
-// -D CMAKE_BUILD_TYPE=Release it is much faster, but doesn't check that.
+// The comment at the end says how to build an app of your own.
 
 #include <filesystem>
 #include <iostream>
@@ -116,3 +103,18 @@ int main(int count, char** arguments) try {
   std::cerr << error.what() << '\n';
   return 1;
 }
+
+// An app of your own is a project with Talvo in the folder `talvo`, and this CMakeLists.txt:
+//
+//   cmake_minimum_required(VERSION 3.25)
+//   project(gallery LANGUAGES CXX)
+//   add_subdirectory(talvo)
+//   add_executable(gallery main.cpp)
+//   target_link_libraries(gallery PRIVATE host)
+//
+// Run talvo/talvo once, which installs what is needed. Then this builds the app:
+//
+//   CXX=clang++-19 cmake -G Ninja -B build && cmake --build build
+//
+// Built like this, the app stops with a message if it uses an object on the wrong thread. With
+// -D CMAKE_BUILD_TYPE=Release it is much faster, but doesn't check that.

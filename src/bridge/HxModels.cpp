@@ -100,7 +100,7 @@ void HxModelHandle::postEvent(std::string_view name, Values arguments) {
   checkIsOpen();
   Values values{connection_->number, name};
   values.append(arguments);
-  static_cast<void>(PlainValues(values));  // the caller hears of an argument that can't be sent
+  static_cast<void>(PlainValues(values));  // raises an Error for what can't be sent
   connection_->send(kEvent, values);
 }
 

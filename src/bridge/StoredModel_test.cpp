@@ -44,8 +44,7 @@ Ref<HxModel> albumNameModel(std::string_view catalogId, Uuid albumId) {
                  [store, albumId](std::string_view name) {
                    Table overlay;
                    AlbumFields::name.set(overlay, name);
-                   return store->applyOverlayToDocumentP(
-                       {{"docType", "album"}, {"docId", albumId.text()}, {"overlay", overlay}});
+                   return store->editP("album", albumId.text(), overlay);
                  });
   model->addCloseTarget(store);
   return model;

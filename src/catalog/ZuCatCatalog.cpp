@@ -130,17 +130,22 @@ AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
   if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
     const std::string& id = catalog.getCatalogId();
     HxWorkerThread& wompa = catalog.wompa();
-    const AnyBehavior syncError = wompa.requestB(WompaMessages::accessErrorB(id), {false});
-    // Once the sync has access again, so have this thread's own requests.
-    syncError->onDataE([own = catalog.accessErrorB()](const Value& error) {
-      if (error == false) own.set(false);
+    const AnyBehavior ownError = catalog.accessErrorB()->relayB();
+    // From the next sync on, only the sync's error counts: it ends when there is access again.
+    ownError->onDataB([open = &catalog](const Value& error) {
+      if (error.isTrue())
+        ZuCatSyncStatus::syncNowP(*open)
+            ->whenResolvedDo([open](const Outcome& synced) {
+              if (synced.isData()) open->accessErrorB().set(false);
+            })
+            ->attachTo(open);
     });
-    shared = closingCallB(
-        &mergeResults,
-        {catalog.zuHostIsReachableB()->relayB(), ZuCatSyncStatus::syncEnabledB(catalog),
-         ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
-         wompa.requestB(WompaMessages::existsOnZuB(id), {true}), syncError,
-         catalog.hasBeenDeletedB(), catalog.accessErrorB()->relayB()});
+    shared = closingCallB(&mergeResults, {catalog.zuHostIsReachableB()->relayB(),
+                                          ZuCatSyncStatus::syncEnabledB(catalog),
+                                          ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
+                                          wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
+                                          wompa.requestB(WompaMessages::accessErrorB(id), {false}),
+                                          catalog.hasBeenDeletedB(), ownError});
   }
   return shared->relayB(/*autoClose=*/true);
 }

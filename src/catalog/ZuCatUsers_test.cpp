@@ -17,11 +17,9 @@ struct ZuCatUsersTest : CatalogFixture {
     cloud.answer(ben.request("POST", url, R"({"users":["+mailto:ada@example.com"]})"));
     cloud.answer(ada.request("POST", url, R"({"sharing":{"state":"accepted"}})"));
     auto entered = make<ZuCatalogService>(bensLibrary, user);
+    const Table owner{{"id", "urn:spindara:account:" + ben.id}};
     EXPECT_EQ(
-        outcomeOf(entered->shared()->docStore().applyOverlayToDocumentP(
-            {{"docType", "catalog"},
-             {"docId", bensLibrary},
-             {"overlay", Table{{"owner", Table{{"id", "urn:spindara:account:" + ben.id}}}}}})),
+        outcomeOf(entered->shared()->docStore().editP("catalog", bensLibrary, {{"owner", owner}})),
         "data, true");
     world.runFor(5);
     return entered;

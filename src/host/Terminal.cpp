@@ -10,6 +10,7 @@
 #include <cmath>
 
 #include "tools/prompt/ScreenText.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -107,10 +108,9 @@ void Terminal::report(std::string_view line) {
     reports_.emplace_back(line);
     wake();
   } else {
-    std::string text;
-    for (const std::string& each :
-         isOnScreen ? ScreenText::linesOf(line) : std::vector{std::string(line)})
-      text += each + "\n";
+    std::string text(line);
+    if (isOnScreen) text = LkStringUtils::join(ScreenText::linesOf(line), "\n");
+    text += "\n";
     std::fwrite(text.data(), 1, text.size(), stderr);
   }
 }

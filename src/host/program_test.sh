@@ -118,7 +118,6 @@ mkdir -p card
 cp "$examples/pictures/dunes.jpg" card
 echo Norway >card/notes.txt
 expect 0 'failed      1' -e 'import "card"'
-
 HOME=$folder expect 0 'duplicates  1' -e 'import "~/card"'
 expect 1 "There is no file or folder 'crad'" -e 'import "crad"'
 expect 1 "import takes a photo, a folder, or a list of them" -e 'import()'

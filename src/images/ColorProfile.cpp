@@ -6,7 +6,6 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
-#include <numeric>
 
 namespace talvo {
 
@@ -31,19 +30,6 @@ bool changesNothing(cmsHTRANSFORM transform) {
           if (std::abs(out[i] - before[i]) > 1) return false;
       }
   return true;
-}
-
-void convertGrey(Bitmap& pixels, const Profile& from, const Profile& to) {
-  const std::unique_ptr<void, void (*)(void*)> transform(
-      cmsCreateTransform(from.get(), TYPE_GRAY_8, to.get(), TYPE_RGB_8, INTENT_PERCEPTUAL, 0),
-      cmsDeleteTransform);
-  if (!transform) return;
-  std::array<uint8_t, 256> greys;
-  std::array<std::array<uint8_t, 3>, 256> converted;
-  std::iota(greys.begin(), greys.end(), uint8_t{0});
-  cmsDoTransform(transform.get(), greys.data(), converted.data(), greys.size());
-  for (uint8_t* pixel = pixels.row(0); pixel < pixels.row(pixels.size().height); pixel += 4)
-    for (int i = 0; i < 3; i++) pixel[i] = converted[pixel[i]][0];
 }
 
 /// Returns the profile of a colour space. Its white is that of sRGB.
@@ -78,12 +64,14 @@ void ColorProfile::convertToSrgb(Bitmap& pixels, std::string_view profile) {
   if (profile.empty()) return;
   const Profile from(cmsOpenProfileFromMem(profile.data(), static_cast<uint32_t>(profile.size())));
   if (!from) return;
+  const bool isGrey = cmsGetColorSpace(from.get()) == cmsSigGrayData;
+  if (!isGrey && cmsGetColorSpace(from.get()) != cmsSigRgbData) return;
+  // The three values of a grey pixel are equal, so only the first is read.
+  constexpr uint32_t kGrey = COLORSPACE_SH(PT_GRAY) | CHANNELS_SH(1) | EXTRA_SH(3) | BYTES_SH(1);
   const Profile to(cmsCreate_sRGBProfile());
-  if (cmsGetColorSpace(from.get()) == cmsSigGrayData) return convertGrey(pixels, from, to);
-  if (cmsGetColorSpace(from.get()) != cmsSigRgbData) return;
   const std::unique_ptr<void, void (*)(void*)> transform(
-      cmsCreateTransform(from.get(), TYPE_RGBA_8, to.get(), TYPE_RGBA_8, INTENT_PERCEPTUAL,
-                         cmsFLAGS_COPY_ALPHA),
+      cmsCreateTransform(from.get(), isGrey ? kGrey : TYPE_RGBA_8, to.get(), TYPE_RGBA_8,
+                         INTENT_PERCEPTUAL, 0),
       cmsDeleteTransform);
   if (!transform || changesNothing(transform.get())) return;
   for (int y = 0; y < pixels.size().height; y++)
@@ -100,6 +88,7 @@ std::string ColorProfile::ofHdrVideos(Brightness brightness) {
   const bool isHlg = brightness == Brightness::hlg;
   // The light of white paper, at the value that the recommendation gives for it.
   const double white = isHlg ? lightOfHlg(0.75) : lightOfPq(0.58);
+  // Up to this amount, light stays as it is. Brighter light comes closer and closer to 1.
   constexpr double kUnchanged = 0.6;
   std::array<uint16_t, 4096> table;
   for (size_t i = 0; i < table.size(); i++) {

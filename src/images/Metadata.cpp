@@ -3,6 +3,7 @@
 #include <exiv2/exiv2.hpp>
 #include <mutex>
 
+#include "core/Contains.h"
 #include "core/Error.h"
 #include "util/LkStringUtils.h"
 
@@ -232,7 +233,7 @@ void eraseTitles(Data& data, const std::string& text) {
       "Xmp.exif.UserComment"};
   auto eraseIn = [&](auto& entries, auto textOf) {
     for (auto entry = entries.begin(); entry != entries.end();) {
-      const bool isTitle = std::ranges::find(kTitles, entry->key()) != std::end(kTitles);
+      const bool isTitle = contains(kTitles, entry->key());
       entry = isTitle && textOf(*entry) == text ? entries.erase(entry) : std::next(entry);
     }
   };
@@ -295,25 +296,25 @@ std::string write(const std::string& jpeg, const Data& data) {
 std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
                   const Changes& changes) {
   std::string result;
-  // A JPEG has room for 64 KB of XMP, and image editors write more into other files, such as every
-  // stroke of a brush. Then the photo gets only those entries that describe it.
-  for (const bool hasRoom : {true, false})
+  auto writeWith = [&](Data data) {
     if (result.empty())
       attempt([&] {
-        Data data = load(source, picture);
-        removePixelMetadata(data, kJpegCodec.readFacts(jpeg).size == picture.size);
-        for (auto entry = data.xmp.begin(); !hasRoom && entry != data.xmp.end();)
-          entry = entry->groupName() == "dc" ? std::next(entry) : data.xmp.erase(entry);
         change(data, changes);
         result = write(jpeg, data);
       });
+  };
+  attempt([&] {
+    Data data = load(source, picture);
+    removePixelMetadata(data, kJpegCodec.readFacts(jpeg).size == picture.size);
+    writeWith(data);
+    // A JPEG has room for 64 KB of XMP, and image editors write more into other files, such as
+    // every stroke of a brush. Then the photo gets only those entries that describe it.
+    for (auto entry = data.xmp.begin(); entry != data.xmp.end();)
+      entry = entry->groupName() == "dc" ? std::next(entry) : data.xmp.erase(entry);
+    writeWith(data);
+  });
   // Some metadata can be read but not written again. Then the photo only gets the changes.
-  if (result.empty())
-    attempt([&] {
-      Data data;
-      change(data, changes);
-      result = write(jpeg, data);
-    });
+  writeWith({});
   return result.empty() ? jpeg : result;
 }
 

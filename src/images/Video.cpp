@@ -134,6 +134,7 @@ Bitmap pixelsOf(const AVFrame& frame, Size size) {
       sws_freeContext);
   if (!scaler) throw Error("The video can't be read: its colours aren't known");
   const int usual = frame.height >= 720 ? SWS_CS_ITU709 : SWS_CS_ITU601;
+  // Frames and the scaler have the same numbers for colour spaces.
   const int colors = frame.colorspace == AVCOL_SPC_UNSPECIFIED ? usual : frame.colorspace;
   sws_setColorspaceDetails(scaler.get(), sws_getCoefficients(colors),
                            frame.color_range == AVCOL_RANGE_JPEG,

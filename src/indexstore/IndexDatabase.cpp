@@ -136,7 +136,7 @@ Promise<Table> IndexDatabase::matchP() {
     Value furthest = (*database.exec("SELECT max( needsUpdateFrom ) AS n FROM indexStatus"))["n"];
     belongs = !theirs.isAbsent() && (theirs == mine || theirs == codeIn(database, kNextCode)) &&
               (furthest.isAbsent() || changeCounterIn(furthest) <= unseenFrom);
-    // The app may have ended before it could write this. The next agreement replaces kNextCode.
+    // The latest `agreeOnCrossCheckP` hasn't got this far. The next one replaces kNextCode.
     if (belongs && theirs != mine) setCodeIn(database, kCode, theirs.toText());
     const bool areBothNew = mine.isAbsent() && theirs.isAbsent();
     const bool isForeign = !belongs && !areBothNew;

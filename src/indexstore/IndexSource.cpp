@@ -1,6 +1,5 @@
 #include "indexstore/IndexSource.h"
 
-
 namespace talvo {
 
 namespace {

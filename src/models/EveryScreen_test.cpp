@@ -10,11 +10,11 @@
 #include <regex>
 
 #include "bridge/HxModels.h"
-#include "models/AppFixture.h"
+#include "core/Contains.h"
 #include "models/Models.h"
+#include "models/RandomAppFixture.h"
 #include "testing/Seeds.h"
 #include "util/HxDigest.h"
-#include "util/LkStringUtils.h"
 
 namespace talvo {
 namespace {
@@ -35,17 +35,13 @@ std::string shownBy(const Value& value) {
   return text + "}";
 }
 
-struct EveryScreen : AppFixture {
-  explicit EveryScreen(uint64_t seed) : AppFixture(seed), random(seed), seed(seed) {}
-  void TestBody() override {}
+struct EveryScreen : RandomAppFixture {
+  using RandomAppFixture::RandomAppFixture;
   void addMoreTo(ModuleRegistry& modules) override {
     AppFixture::addMoreTo(modules);
     Models::addTo(modules);
   }
 
-  std::mt19937_64 random;
-  const uint64_t seed;
-  size_t pick(size_t count) { return random() % count; }
   std::string told;
   void tell(const std::string& line) { told += line.substr(0, 300) + "\n"; }
 
@@ -73,50 +69,14 @@ struct EveryScreen : AppFixture {
   };
   std::deque<Screens> all;
 
-  // Arguments, chosen by the names of parameters.
-
-  std::vector<std::string> photos, albums, comments;
   void lookAround() {
     photos = phone.device.column("SELECT docId FROM coreInfo");
     albums = phone.device.column("SELECT docId FROM albums");
     comments = phone.device.column("SELECT docId FROM comment");
+    days = phone.device.column("SELECT DISTINCT 'date\t' || displayDate FROM coreInfo");
   }
-  Value anyOf(const std::vector<std::string>& list) {
-    return list.empty() ? Value(std::string(32, 'a')) : Value(list[pick(list.size())]);
-  }
-  Value argumentFor(const std::string& name) {
-    const std::string number = std::to_string(pick(1000));
-    if (name == "assetId") return anyOf(photos);
-    if (name == "albumId") return anyOf(albums);
-    if (name == "commentId" || name == "itemId") return anyOf(comments);
-    if (name == "libraryId") return catalogId;
-    if (name == "trackId") return "date\t2021-01-01";
-    if (name == "assetIds") return Table::list({anyOf(photos), anyOf(photos)});
-    if (name == "name" || name == "text") return "words " + number;
-    if (name == "date") return "20" + std::to_string(10 + pick(15)) + "-02-03T04:05:06";
-    if (name == "grouping") return std::array{"date", "events", "keywords", "addedBy"}[pick(4)];
-    if (name == "emails") return Table::list({"friend" + number + "@example.com"});
-    if (name == "row") return Table{{"email", "friend" + number + "@example.com"}};
-    if (name == "settings") return edited({80 + static_cast<int>(pick(400)), 120});
-    if (name == "resolveWith") return std::array{"local", "server", "fork"}[pick(3)];
-    if (name.starts_with("is") || name.starts_with("only")) return pick(2) == 0;
-    if (name == "limit" || name == "id") return pick(9);
-    if (name == "info") return Table();
-    return {};  // may be left out
-  }
-  /// `usage` is a text such as "loupe(assetId: string, [albumId: string])".
-  PlainValues argumentsFor(const std::string& usage) {
-    Values values;
-    const size_t begin = usage.find('(') + 1;
-    for (const std::string& part :
-         LkStringUtils::split(usage.substr(begin, usage.size() - begin - 1), ",")) {
-      const size_t start = part.find_first_not_of(" [");
-      if (start == part.npos) break;
-      const bool isLeftOut = part[start - (start > 0)] == '[' && pick(2) == 0;
-      const std::string name = part.substr(start, part.find_first_of(":.]", start) - start);
-      values.push(isLeftOut ? Value() : argumentFor(name));
-    }
-    return PlainValues(values);
+  Value argumentFor(const std::string& name, bool isOptional) override {
+    return isOptional && pick(2) == 0 ? Value() : rightFor(name);
   }
 
   // Opening screens.
@@ -144,9 +104,9 @@ struct EveryScreen : AppFixture {
   /// Opens a screen, and all that can be opened from it.
   void open(Screens& screens, const std::string& usage, int parent, std::vector<std::string> path) {
     const std::string name = usage.substr(0, usage.find('('));
-    if (isAction(name) || std::ranges::find(path, name) != path.end()) return;
+    if (isAction(name) || contains(path, name)) return;
     path.push_back(name);
-    Opened screen{name, argumentsFor(usage), parent, {}, {}, {}, {}};
+    Opened screen{name, PlainValues(argumentsFor(usage)), parent, {}, {}, {}, {}};
     screen.model =
         openAgain(screens, screen, parent < 0 ? nullptr : screens.open[size_t(parent)].model);
     screen.value = screen.model->valueB();
@@ -208,7 +168,7 @@ struct EveryScreen : AppFixture {
     const auto& [name, usage] =
         *std::next(members.begin(), static_cast<ptrdiff_t>(pick(members.size())));
     if (endsAll(name)) return;
-    const PlainValues values = argumentsFor(usage);
+    const PlainValues values(argumentsFor(usage));
     tell(screens.app->name + ": " + screen.name + "." + name + " " +
          shownBy(Table::list(values.values())));
     std::vector<const Opened*> path{&screen};

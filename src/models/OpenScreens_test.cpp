@@ -183,15 +183,20 @@ TEST_F(OpenScreensTest, TellWhyALibraryIsNoLongerKeptInStep) {
 TEST_F(OpenScreensTest, OpenTheLibraryAgainToAGuestWhoIsInvitedBack) {
   const std::string photo = phone.import(160);
   tablet.library.open("allPhotos").shows(photo);
-  ask(ann, "POST", catalogId, R"({"users":["-mailto:ben@example.com"]})");
-  tablet.library.shows("cantAccessReason = noAccess");
-  const Screen picture = tablet.library.open("previewImage", {photo});
-  settle();  // meanwhile the service refuses the picture
-  picture.close();
-  letIn(ben, "ben@example.com");
-  settle();
-  EXPECT_THAT(tablet.library.text(),
-              testing::Not(testing::HasSubstr("cantAccessReason = noAccess")));
+  // The next sync comes after the second invitation, or before.
+  for (const double pause : {0, 100}) {
+    settle();
+    ask(ann, "POST", catalogId, R"({"users":["-mailto:ben@example.com"]})");
+    world.runFor(pause);
+    const Screen picture = tablet.library.open("previewImage", {photo});
+    tablet.library.shows("cantAccessReason = noAccess");
+    world.runFor(pause);  // meanwhile the service refuses the picture
+    picture.close();
+    letIn(ben, "ben@example.com");
+    settle();
+    EXPECT_THAT(tablet.library.text(),
+                testing::Not(testing::HasSubstr("cantAccessReason = noAccess")));
+  }
 }
 
 TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {

@@ -13,36 +13,25 @@
 #include "catalog/ZuCatDeletion.h"
 #include "core/Contains.h"
 #include "core/LkTableUtils.h"
-#include "images/Jpeg.h"
-#include "models/AppFixture.h"
 #include "models/Models.h"
+#include "models/RandomAppFixture.h"
 #include "testing/Seeds.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
 namespace {
 
-struct RandomUser : AppFixture {
-  explicit RandomUser(uint64_t seed)
-      : AppFixture(seed), random(seed), isHostile(seed % 3 == 0), seed(seed) {}
-  void TestBody() override {}
+struct RandomUser : RandomAppFixture {
+  using RandomAppFixture::RandomAppFixture;
 
-  std::mt19937_64 random;
-  const bool isHostile;  // whether arguments can be anything
-  const uint64_t seed;
+  const bool isHostile = seed % 3 == 0;  // whether arguments can be anything
   std::string told;
-  size_t pick(size_t count) { return random() % count; }
-  Value pick(const std::vector<std::string>& list) {
-    return list.empty() ? Value(std::string(32, 'a')) : Value(list[pick(list.size())]);
-  }
-
   /// Some of the runs use the slot store for documents.
   const bool hasSlotStore = usesSlotStore = seed % 4 == 0;
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
 
-  // The data on the phone, and what was deleted from it.
+  // What is on the phone, and what was deleted from it.
 
-  std::vector<std::string> photos, albums, comments, days;
   std::set<std::string> deleted;
 
   void lookAround() {
@@ -86,61 +75,10 @@ struct RandomUser : AppFixture {
         return pick(albums);
     }
   }
-  Table edited() {
-    const Size size{80 + static_cast<int>(pick(400)), 120};
-    auto picture = [&] { return LkData::make(Jpeg::encode(pictures::flag(size), 80)); };
-    return {{"xmpBase", ""},
-            {"xmpLook", "look " + std::to_string(pick(100))},
-            {"userOrientation", 1 + static_cast<double>(pick(8))},
-            {"preview", picture()},
-            {"thumbnail", picture()},
-            {"highDpiThumbnail", picture()},
-            {"croppedWidth", size.width},
-            {"croppedHeight", size.height}};
-  }
-  Value rightFor(std::string_view name) {
-    const std::string number = std::to_string(pick(1000));
-    if (name == "assetId") return pick(photos);
-    if (name == "albumId") return pick(albums);
-    if (name == "commentId" || name == "itemId") return pick(comments);
-    if (name == "trackId") return pick(days);
-    if (name == "libraryId") return catalogId;
-    if (name == "assetIds") {
-      Table ids;
-      for (size_t i = pick(4); i > 0; i--) ids.append(pick(photos));
-      return ids;
-    }
-    if (name == "name" || name == "text" || name == "channel" || name == "appState" ||
-        name == "token")
-      return "words " + number;
-    if (name == "folder") return phone.device.process->disk().root() + "/words " + number;
-    if (name == "date") return "20" + std::to_string(10 + pick(15)) + "-02-03T04:05:06";
-    if (name == "grouping") return std::array{"date", "events", "keywords", "people"}[pick(4)];
-    if (name == "url") return "resource:///ivq_workflow.html";
-    if (name == "assetUrls") return Table::list({"assets://none"});
-    if (name == "emails") return Table::list({"friend" + number + "@example.com"});
-    if (name == "row") return Table{{"email", "friend" + number + "@example.com"}};
-    if (name == "settings") return edited();
-    if (name == "resolveWith") return std::array{"local", "server", "fork"}[pick(3)];
-    if (name.starts_with("is") || name.starts_with("only")) return pick(2) == 0;
-    if (name == "limit" || name == "id" || name == "requestTime") return pick(9);
-    if (name == "info") return Table{{"zoomed", true}};
-    return {};  // may be left out
-  }
-  Values argumentsFor(const Usage& usage) {
-    const std::string text = usage.toText();
-    const size_t begin = text.find('(');
-    Values values;
-    for (const std::string& part :
-         LkStringUtils::split(text.substr(begin + 1, text.size() - begin - 2), ",")) {
-      const size_t start = part.find_first_not_of(" [");
-      if (start == part.npos) break;
-      const std::string name = part.substr(start, part.find_first_of(":].", start) - start);
-      // A wrong folder would be created, even outside of the simulated disk.
-      const bool isWrong = isHostile && name != "folder" && pick(3) == 0;
-      values.push(isWrong ? anything() : rightFor(name));
-    }
-    return values;
+  Value argumentFor(const std::string& name, bool) override {
+    // A wrong folder would be created, even outside of the simulated disk.
+    const bool isWrong = isHostile && name != "folder" && pick(3) == 0;
+    return isWrong ? anything() : rightFor(name);
   }
 
   // The user's actions. They run on the phone's main thread.
@@ -182,7 +120,7 @@ struct RandomUser : AppFixture {
   }
 
   void openFrom(const Open& before, const ModelMaker& maker) {
-    const Values values = argumentsFor(maker.usage);
+    const Values values = argumentsFor(maker.usage.toText());
     const std::string what = before.name + std::string(maker.usage.name());
     tell(what + " " + onOneLine(Table::list(values)));
     noteDeletions(what, values);
@@ -200,7 +138,7 @@ struct RandomUser : AppFixture {
 
   void send(HxModel& model, const EventHandler& event) {
     const Open& screen = open[&model];
-    const Values values = argumentsFor(event.usage);
+    const Values values = argumentsFor(event.usage.toText());
     const std::string name(event.usage.name()), what = screen.name + name;
     tell(what + " " + onOneLine(Table::list(values)));
     noteDeletions(what, values);

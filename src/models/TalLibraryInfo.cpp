@@ -9,6 +9,7 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogList.h"
+#include "core/Contains.h"
 #include "core/LkLogging.h"
 #include "models/AskAgain.h"
 #include "models/Combine.h"
@@ -446,7 +447,7 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
     const Table before = emails.valueNow().table();
     Table all = before.copy();
     for (const Value& email : added.items())
-      if (std::ranges::count(before.items(), email) == 0) all.append(email);
+      if (!contains(before.items(), email)) all.append(email);
     emails.set(all);
   });
   model->onEvent("removeEmail(row)", "no longer invites row.email", [=](const Table& row) {

@@ -148,8 +148,7 @@ class UploadPass final : public Object {
       // Somebody has stopped sharing the album. The photo keeps the comment, as one of the library.
       Table overlay;
       CommentFields::localSpace.remove(overlay);
-      co_await context_.download.docStore->applyOverlayToDocumentP(
-          {{"docType", upload->type}, {"docId", upload->id}, {"overlay", overlay}});
+      co_await context_.download.docStore->editP(upload->type, upload->id, overlay);
     } else if (!deleted.empty()) {
       co_await deleteHereP(context_, upload->type, upload->id);
     }

@@ -159,7 +159,7 @@ void ZuCentralSyncAgent::startPause() {
 }
 
 /// Reports how much has been downloaded, and stores it for later agents. Once this device has the
-/// whole catalog, its other devices learn from it how many documents that is.
+/// whole catalog, the user's other devices learn from it how many documents that is.
 void ZuCentralSyncAgent::updateProgress(bool isBusy) {
   const int64_t total = receivedBefore_.value_or(0) + received_;
   const double all = countOnService_.isNumber() ? countOnService_.number() : 0;

@@ -187,8 +187,7 @@ TEST_F(ZuDocStoreTest, GivesBackTheDeepestDocumentThatItTakes) {
     return innermost.table();
   };
   auto write = [&](int levels) {
-    return outcomeOf(store->applyOverlayToDocumentP(
-        {{"docType", "asset"}, {"docId", kDoc}, {"overlay", deep(levels, Table{{"n", 0}})}}));
+    return outcomeOf(store->editP("asset", kDoc, deep(levels, Table{{"n", 0}})));
   };
   auto serve = [&](int levels, int n) {
     return outcomeOf(store->setServerValueP("asset", kDoc, deep(levels, Table{{"n", n}})));

@@ -125,10 +125,7 @@ std::string uptimeText(double uptime) {
   return formatText("%.2d seconds", total);
 }
 
-namespace {
-
-/// Converts a table to HTML. `depth` is the number of tables around it.
-std::string render(const Table& body, int depth) {
+std::string renderBody(const Table& body, int depth) {
   // Only sections and their entries can contain HTML. Tables inside an entry may be documents, into
   // which another user of the library could have put it.
   if (const Value& html = body["< preformatted html >"]; html.isText() && depth <= 1)
@@ -148,16 +145,12 @@ std::string render(const Table& body, int depth) {
     }
     if (!items.empty()) items += "\n";
     items += "<li>" + escapeHtml(key) + ": " +
-             (value.isTable() ? render(value.table(), depth + 1) : escapeHtml(value)) + "</li>";
+             (value.isTable() ? renderBody(value.table(), depth + 1) : escapeHtml(value)) + "</li>";
   }
   if (leavesOut)
     items += (items.empty() ? "" : "\n") + std::string("<li><i>(ignored non-scalar keys)</i></li>");
   return "<ul>" + items + "</ul>\n";
 }
-
-}  // namespace
-
-std::string renderBody(const Table& body) { return render(body, 0); }
 
 Value automationData(const Value& body) {
   if (!body.isTable()) return body;

@@ -14,8 +14,8 @@ namespace talvo::HxDiagnosticLogPage {
 using Sections = std::map<std::string, LogSection, std::less<>>;
 
 std::string page(std::string_view appName, const Sections& sections);
-/// Converts a section's table to HTML, as nested lists.
-std::string renderBody(const Table& body);
+/// Converts a section's table to HTML, as nested lists. `depth` is the number of tables around it.
+std::string renderBody(const Table& body, int depth = 0);
 /// Returns a duration as text, for example "75 seconds (1 minutes, 15 seconds)".
 std::string uptimeText(double seconds);
 /// Converts the body of a section to plain data, for programs that read the report. Each sparkline
