@@ -88,6 +88,22 @@ TEST_F(ToolsModulesTest, WhatWaitsAndWhatChanges) {
             "data, 8, Sweden!, later, much later, done, 3, true");
 }
 
+TEST_F(ToolsModulesTest, LeakDumpsDoNotShowWhatScriptsNoLongerUse) {
+  EXPECT_EQ(run(R"(
+    require "HxIdle" require "HxLeakCheck" require "LkFileUtils"
+    local function countPromises()
+      local dump = LkFileUtils.readFile(HxLeakCheck.dumpThisUniverseWithOptions {gc_limit = 3})
+      return tonumber(dump:match 'KV_value_LkPromise\tnumber\t(%d+)')
+    end
+    local function waitOften() for _ = 1, 20 do wait(HxIdle.asapP()) end end
+    waitOften()
+    local before = countPromises()
+    waitOften()
+    return countPromises() - before
+  )"),
+            "data, 0");
+}
+
 TEST_F(ToolsModulesTest, WorkersAreScriptsToo) {
   const std::string folder = LkPathUtils::getStandardFilePath("temp");
   ASSERT_TRUE(LkFileUtils::replaceFile(LkPathUtils::child(folder, "Adder.lua"), R"(

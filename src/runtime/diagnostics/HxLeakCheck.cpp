@@ -25,6 +25,7 @@ constexpr const char* kDumpNow = "HxLeakCheck_dumpUniverse";
 struct State final : ModuleState {
   bool isWalking = false;
   HxTimer::Alarm nextDump;
+  std::vector<std::function<void()>> collectors;
 
   struct Named {
     Weak<const Object> object;
@@ -122,12 +123,14 @@ void addLiveObjects(Dump& dump) {
   }
 }
 
-/// Frees cached data, until this makes no more difference or the limit of rounds is reached.
+/// Frees cached and unused data, until this makes no more difference or the limit of rounds is
+/// reached.
 void collect(double limit) {
   Universe& universe = Universe::current();
   size_t before = 0;
   for (int i = 0; i < limit && universe.bytesInUse() != before; i++) {
     before = universe.bytesInUse();
+    for (auto& free : state().collectors) free();
     universe.endGeneration();
     universe.runHousekeeping();
   }
@@ -202,6 +205,10 @@ std::string dumpThisUniverseWithOptions(const Table& options) {
   // Written in one piece, since other threads append to the same file.
   Files::current().openToAppend(path)->write(dump.text());
   return path;
+}
+
+void addCollector(std::function<void()> collector) {
+  state().collectors.push_back(std::move(collector));
 }
 
 void dumpAllUniverses(const Table& options) {

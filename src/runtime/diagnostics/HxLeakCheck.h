@@ -10,6 +10,7 @@
 //
 // Distribution builds write no dumps.
 
+#include <functional>
 #include <string>
 
 #include "core/Table.h"
@@ -25,11 +26,14 @@ bool isWalking();
 /// Dumps the calling thread, and returns the file's path. The options:
 ///   filePath               a file to append to; by default a new one in the caches folder
 ///   prefix                 a text in front of every path
-///   gc_limit               first frees cached data, in at most this many rounds
+///   gc_limit               first frees cached and unused data, in at most this many rounds
 ///   isInitiatingUniverse   also writes the time
 ///   omit_universe          writes only how much memory is in use
 /// Raises an Error when it can't write, and in distribution builds.
 std::string dumpThisUniverseWithOptions(const Table& options = {});
+/// Adds a function that frees what this thread no longer uses. With `gc_limit`, it runs before each
+/// dump of this thread.
+void addCollector(std::function<void()> collector);
 /// Asks every other thread to dump itself with these options, and with its name as the prefix.
 void dumpAllUniverses(const Table& options);
 

@@ -188,13 +188,14 @@ void NyDebugLoop::lookAround(lua_State* script) {
     levels_ = countLevels(scripts_[0]);
     scripts = inspector_->lookAt(scripts_);
   }
-  frames_ = {};
-  for (auto frame = frames.begin(); frame != engine; ++frame) frames_.append(recordOf(*frame));
-  scriptsBegin_ = frames_.length();
-  for (auto [level, frame] : scripts) frames_.append(frame);
-  scriptsEnd_ = frames_.length();
+  Table all;
+  for (auto frame = frames.begin(); frame != engine; ++frame) all.append(recordOf(*frame));
+  scriptsBegin_ = all.length();
+  for (auto [level, frame] : scripts) all.append(frame);
+  scriptsEnd_ = all.length();
   for (auto frame = engine; frame != frames.end(); ++frame)
-    if (!isOfEngine(*frame)) frames_.append(recordOf(*frame));
+    if (!isOfEngine(*frame)) all.append(recordOf(*frame));
+  frames_ = all;
 }
 
 Table NyDebugLoop::framesOf(const Traceback& stack) {
@@ -213,7 +214,7 @@ PlainValues NyDebugLoop::inspect(const std::string& command, const PlainValues& 
 
 Value NyDebugLoop::answer(const std::string& command, const Table& parameters) {
   if (command == "traceback") {
-    Table frames = frames_.copy();
+    Table frames = frames_.tableOrEmpty().copy();
     frames.set("reason", reason_);
     frames.set("thread", thread_->id);
     return frames;
@@ -225,7 +226,7 @@ Value NyDebugLoop::answer(const std::string& command, const Table& parameters) {
     return items;
   }
   const double level = parameters["level"].number();
-  const Value& frame = frames_[level];
+  const Value frame = frames_.tableOrEmpty()[level];
   if (command == "runLua") {
     if (!inspector_) ScriptEngine::current();  // creates the engine, and with it the inspector
     const bool isScripts = level > scriptsBegin_ && level <= scriptsEnd_;

@@ -129,7 +129,7 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
 
   bool isHalted_ = false;
   std::string reason_;
-  Table frames_;             // all, the innermost first
+  Value frames_;             // a list of all, the innermost first; absent while the thread runs
   size_t scriptsBegin_ = 0;  // the scripts' frames among them
   size_t scriptsEnd_ = 0;
 

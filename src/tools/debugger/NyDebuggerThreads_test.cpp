@@ -43,7 +43,12 @@ std::string tokenOf(const OwnFolder& folder) {
 class App {
  public:
   explicit App(const std::string& folder, const std::string& configuration, bool distribution)
-      : process_({.clock = clock_, .print = nullptr, .distribution = distribution}) {
+      : process_({.clock = clock_,
+                  .print =
+                      [](std::string_view line) {
+                        EXPECT_THAT(line, Not(HasSubstr("still uses objects of the thread")));
+                      },
+                  .distribution = distribution}) {
     std::ofstream(folder + "/config.lua") << configuration;
     std::filesystem::create_directory(folder + "/Resources");
     process_.provide<Files>(std::make_shared<LinuxFiles>(folder));

@@ -1,6 +1,7 @@
 #include "tools/script/ScriptEngine.h"
 
 #include "core/Contains.h"
+#include "runtime/diagnostics/HxLeakCheck.h"
 #include "tools/script/DidYouMean.h"
 #include "tools/script/ScriptModules.h"
 #include "tools/script/ScriptPatterns.h"
@@ -386,6 +387,7 @@ class ScriptEngine::Run final : public PromiseResolver {
 
 ScriptEngine::ScriptEngine() : state_(make<ScriptState>()) {
   protect(*state_, prepare);
+  HxLeakCheck::addCollector([this] { collect(); });
   for (auto& callback : Universe::current().process().shared<ScriptWatchers>().onNewEngine)
     callback(*this);
 }
