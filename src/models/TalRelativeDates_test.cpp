@@ -34,5 +34,10 @@ TEST_F(TalRelativeDatesTest, TellWhatPeopleWouldSay) {
   }
 }
 
+TEST_F(TalRelativeDatesTest, GiveTheDayThatItWasHere) {
+  device.timeZone().name = "America/New_York";
+  EXPECT_EQ(TalRelativeDates::longDate("2013-01-01T01:30:00.000Z"), "December 31, 2012");
+}
+
 }  // namespace
 }  // namespace talvo
