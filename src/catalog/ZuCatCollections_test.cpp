@@ -146,6 +146,12 @@ TEST_F(ZuCatCollectionsTest, ShowsAPhotoOnceHoweverOftenItWasNamed) {
               ElementsAre(photo));
 }
 
+TEST_F(ZuCatCollectionsTest, ShowsATagOnceHoweverItIsWritten) {
+  for (const char* tag : {"beach", "Beach", "BEACH"})
+    addPhoto("2013-01-01T10:00:00", "", {{"keywords", Table{{tag, true}}}});
+  EXPECT_THAT(collections("keywords"), ElementsAre("keywords/beach"));
+}
+
 TEST_F(ZuCatCollectionsTest, GivesWhatAnEncoderMakesOfTheGrid) {
   device.process().modules().add("PhotoGrid", [](Module& module) {
     module.functions.emplace("years", Function([](const Rows& rows) {
