@@ -67,11 +67,13 @@ constexpr Style kLong = {
 
 std::string dated(std::string_view day, double age, const Style& style) {
   const int month = (day[5] - '0') * 10 + day[6] - '0';
-  Table text{{"month", fromZString(style.months[month - 1])},
-             {"day", day.substr(8, 2)},
-             {"year", day.substr(0, 4)}};
-  text.set(1, age < kYear ? "$$$/RelativeDate/MonthDay={month} {day}"
-                          : "$$$/RelativeDate/MonthDayYear={month} {day}, {year}");
+  Table text{{1, "$$$/RelativeDate/MonthDay={month} {day}"},
+             {"month", fromZString(style.months[month - 1])},
+             {"day", day.substr(8, 2)}};
+  if (age >= kYear) {
+    text.set(1, "$$$/RelativeDate/MonthDayYear={month} {day}, {year}");
+    text.set("year", day.substr(0, 4));
+  }
   return fromZString(text);
 }
 

@@ -32,6 +32,7 @@ TEST_F(TalRelativeDatesTest, TellWhatPeopleWouldSay) {
     EXPECT_EQ(TalRelativeDates::shortDate(stamp, older), shortText);
     EXPECT_EQ(TalRelativeDates::longDate(stamp, older), longText);
   }
+  EXPECT_EQ(world.consoles(), "");
 }
 
 TEST_F(TalRelativeDatesTest, GiveTheDayThatItWasHere) {
