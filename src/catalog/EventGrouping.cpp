@@ -18,7 +18,11 @@ using EventGrouping::Entry;
 Log& eventsLog() { return LkLogging::log("ZuCatalogService :: events "); }
 constexpr const char* kWithoutDay = " Skipping row without a displayDate ";
 
+/// Returns whether the photos of a day belong to an event of the same name.
 bool joins(std::string_view earlierDay, const Entry& event) {
+  // Some of the photos have "Trip" and others "trip". They may have no date.
+  if (earlierDay == event.startDate) return true;
+  if (event.eventName.starts_with('~')) return false;
   auto gap = LkDate::differenceInDays(earlierDay, event.startDate);
   return gap && *gap <= EventGrouping::kEventCoalesceThreshold;
 }
@@ -58,7 +62,7 @@ std::vector<Entry> EventGrouping::byDate(const Rows& rows) {
         entry.endDate = entries[known->second]->endDate;
         entries[known->second].reset();
       }
-      if (!name.starts_with('~')) events[entry.eventNameLC] = entries.size();
+      events[entry.eventNameLC] = entries.size();
     }
     entries.emplace_back(std::move(entry));
   }
@@ -78,8 +82,7 @@ std::vector<Entry> EventGrouping::byEvent(const Rows& rows) {
       continue;
     }
     log.debug(" Event Name %s ", name);
-    if (!events.empty() && events.back().eventNameLC == lower && !name.starts_with('~') &&
-        joins(day, events.back())) {
+    if (!events.empty() && events.back().eventNameLC == lower && joins(day, events.back())) {
       events.back().startDate = day;
       events.back().eventName = name;
     } else {

@@ -1,8 +1,7 @@
 #pragma once
 
 // Joins days that belong to the same event. An event is a name that the user gives to photos. Two
-// of its days are joined if they are at most six days apart. A name that begins with "~" is never
-// joined.
+// of its days are joined if they are at most six days apart, unless the name begins with "~".
 
 #include <string>
 #include <vector>

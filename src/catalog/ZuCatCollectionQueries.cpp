@@ -190,10 +190,11 @@ class TagView final : public Builder {
   TagView(const char* view, const char* kind) : view_(view), kind_(kind) {}
 
   AnyBehavior queryRootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
-    PhotoQuery query("DISTINCT lcTag, tag", "tags");
+    // Some photos have "Beach" and others "beach", which is the same tag.
+    PhotoQuery query("lcTag, MIN(tag)", "tags");
     return query.where("tagKind = ?", kind_)
         .in(scope)
-        .end("ORDER BY lcTag")
+        .end("GROUP BY lcTag ORDER BY lcTag")
         .askB(catalog.indexStore());
   }
 

@@ -89,6 +89,12 @@ TEST_F(ZuCatCollectionsTest, GroupsByDaysAndEvents) {
   EXPECT_EQ(nearby[1], "A\tname");
 }
 
+TEST_F(ZuCatCollectionsTest, ShowsAPhotoInOneEventHoweverItsNameIsWritten) {
+  for (const char* name : {"Trip", "trip"}) addPhoto("0000-00-00T00:00:00", name);
+  for (const char* name : {"~Trip", "~trip"}) addPhoto("2013-02-08T10:00:00", name);
+  for (const char* view : {"date", "events"}) EXPECT_EQ(collections(view).size(), 2) << view;
+}
+
 TEST_F(ZuCatCollectionsTest, CountsWhatMatchesAllFilters) {
   const Table liked{{"favorites", Table{{ada.id, true}}}};
   const Table video{{"importSource", Table{{"contentType", "video/mp4"}}}};
@@ -138,6 +144,12 @@ TEST_F(ZuCatCollectionsTest, ShowsAPhotoOnceHoweverOftenItWasNamed) {
               ElementsAre(other, photo));
   EXPECT_THAT(photosIn(dataOf(ZuCatCollections::adHocCollectionInfoP(library(), ids, album))),
               ElementsAre(photo));
+}
+
+TEST_F(ZuCatCollectionsTest, ShowsATagOnceHoweverItIsWritten) {
+  for (const char* tag : {"beach", "Beach", "BEACH"})
+    addPhoto("2013-01-01T10:00:00", "", {{"keywords", Table{{tag, true}}}});
+  EXPECT_THAT(collections("keywords"), ElementsAre("keywords/beach"));
 }
 
 TEST_F(ZuCatCollectionsTest, GivesWhatAnEncoderMakesOfTheGrid) {

@@ -58,11 +58,9 @@ Running<void> ZuCatDateCorrection::correctCaptureDateForTrackP(Catalog& catalog,
             "correctCaptureDateForTrackP: old captureDate must be non-empty string");
   checkDate(newCaptureDate,
             "correctCaptureDateForTrackP: new captureDate must be non-empty string");
-  if (oldCaptureDate == "0000-00-00T00:00:00")
-    return correctCaptureDateP(catalog, photoIds, newCaptureDate);
   auto seconds = LkDate::differenceInSeconds(clockOf(oldCaptureDate), clockOf(newCaptureDate));
-  if (!seconds)
-    return Outcome::error("ZuCatalogService:correctCaptureDateForTrackP: a date can't be read");
+  // Some cameras write dates such as "0000-00-00T00:00:00" or "2013-00-00T00:00:00".
+  if (!seconds) return correctCaptureDateP(catalog, photoIds, newCaptureDate);
   return correctP(catalog, photoIds,
                   [seconds = *seconds](std::string_view date) -> std::optional<std::string> {
                     auto [clock, rest] = LkDate::splitIso8601DateUptoSeconds(date);

@@ -13,9 +13,9 @@ Running<void> correctCaptureDateP(Catalog& catalog, const Table& photoIds,
                                   std::string_view captureDate);
 
 /// Moves the capture dates of all photos by the time from the old to the new date, independent of
-/// the device's time zone. Photos without a readable date stay as they are. If the old date is
-/// "0000-00-00T00:00:00", all photos get the new one. Fails if one of the two dates can't be read.
-/// Raises an Error if one is empty.
+/// the device's time zone. Photos without a readable date stay as they are. If the old date can't
+/// be read, all photos get the new one. Fails if the new date can't be read. Raises an Error if one
+/// is empty.
 Running<void> correctCaptureDateForTrackP(Catalog& catalog, const Table& photoIds,
                                           std::string_view oldCaptureDate,
                                           std::string_view newCaptureDate);

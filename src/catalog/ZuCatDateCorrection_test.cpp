@@ -27,9 +27,12 @@ TEST_F(ZuCatDateCorrectionTest, MovesTracksAsTheClockMoves) {
   EXPECT_EQ(of(zoned, "captureDate"), "2012-04-30T09:22:11.25+01:00");
   EXPECT_EQ(of(dateless, "captureDate"), "yesterday");
 
-  dataOf(ZuCatDateCorrection::correctCaptureDateForTrackP(
-      library(), Table::list({first, zoned}), "0000-00-00T00:00:00", "2012-04-21T08:34:45"));
-  EXPECT_EQ(of(zoned, "captureDate"), "2012-04-21T08:34:45");
+  for (const char* unreadable : {"0000-00-00T00:00:00", "2013-00-00T00:00:00"}) {
+    const std::string photo = addPhoto(unreadable);
+    dataOf(ZuCatDateCorrection::correctCaptureDateForTrackP(library(), Table::list({photo}),
+                                                            unreadable, "2012-04-21T08:34:45"));
+    EXPECT_EQ(of(photo, "captureDate"), "2012-04-21T08:34:45");
+  }
 }
 
 TEST_F(ZuCatDateCorrectionTest, MovesNoPhotoTwiceForWhoTriesAgain) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "catalog/HxActivity.h"
 #include "core/Table.h"
 #include "reactive/LkReactiveTimer.h"
 #include "runtime/HxZString.h"
@@ -64,13 +65,15 @@ constexpr Style kLong = {
      "$$$/RelativeDate/Long/Month/09=September", "$$$/RelativeDate/Long/Month/10=October",
      "$$$/RelativeDate/Long/Month/11=November", "$$$/RelativeDate/Long/Month/12=December"}};
 
-std::string dated(std::string_view stamp, double age, const Style& style) {
-  const int month = (stamp[5] - '0') * 10 + stamp[6] - '0';
-  Table text{{"month", fromZString(style.months[month - 1])},
-             {"day", stamp.substr(8, 2)},
-             {"year", stamp.substr(0, 4)}};
-  text.set(1, age < kYear ? "$$$/RelativeDate/MonthDay={month} {day}"
-                          : "$$$/RelativeDate/MonthDayYear={month} {day}, {year}");
+std::string dated(std::string_view day, double age, const Style& style) {
+  const int month = (day[5] - '0') * 10 + day[6] - '0';
+  Table text{{1, "$$$/RelativeDate/MonthDay={month} {day}"},
+             {"month", fromZString(style.months[month - 1])},
+             {"day", day.substr(8, 2)}};
+  if (age >= kYear) {
+    text.set(1, "$$$/RelativeDate/MonthDayYear={month} {day}, {year}");
+    text.set("year", day.substr(0, 4));
+  }
   return fromZString(text);
 }
 
@@ -88,7 +91,7 @@ std::string relative(std::string_view stamp, Older older, const Style& style) {
   if (*age < 55 * kMinute) return counted(style.minute);
   if (*age < kDay) return counted(style.hour);
   if (*age < kMonth) return counted(style.day);
-  if (older == Older::dated) return dated(stamp, *age, style);
+  if (older == Older::dated) return dated(HxActivity::localDayOf(std::string(stamp)), *age, style);
   return counted(*age < 12 * kMonth ? style.month : style.year);
 }
 

@@ -32,6 +32,12 @@ TEST_F(TalRelativeDatesTest, TellWhatPeopleWouldSay) {
     EXPECT_EQ(TalRelativeDates::shortDate(stamp, older), shortText);
     EXPECT_EQ(TalRelativeDates::longDate(stamp, older), longText);
   }
+  EXPECT_EQ(world.consoles(), "");
+}
+
+TEST_F(TalRelativeDatesTest, GiveTheDayThatItWasHere) {
+  device.timeZone().name = "America/New_York";
+  EXPECT_EQ(TalRelativeDates::longDate("2013-01-01T01:30:00.000Z"), "December 31, 2012");
 }
 
 }  // namespace
