@@ -45,6 +45,14 @@ TEST_F(EditRebaseTest, DecidesWhoseValueStays) {
       // Both are tables.
       {"{a = {b = 1, c = 1}}", "{a = {b = 2}}", "{a = {b = 1, c = 2}}", "{a = {b = 2,},}"},
       {"{a = {b = 1}}", "{a = {b = 2}}", "{a = {b = 3}}", "{a = {b = 2,},}", "{a = {b = 3,},}"},
+      // Both are tables, but the settings of a photo's look belong together.
+      {"{develop = {light = 1, turn = 1}}", "{develop = {light = 2, turn = 1}}",
+       "{develop = {light = 1, turn = 6}}", "{develop = {light = 2,turn = 1,},}",
+       "{develop = {light = 1,turn = 6,},}"},
+      {"{develop = {light = 1, turn = 1}}", "{develop = {light = 2, turn = 1}}",
+       "{develop = {light = 1, turn = 1}, a = 1}", "{develop = {light = 2,turn = 1,},}"},
+      {"{develop = {light = 1, turn = 1}}", "{develop = {light = 1}}",
+       "{develop = {light = 1, turn = 6}}", "{}"},
       // The old and the new value are equal.
       {"{a = 1}", "{a = 2}", "{a = 1, b = 1}", "{a = 2,}"},
       {"{a = {b = 1}}", "{a = {_delete = true}}", "{a = {b = 1}, c = 1}",
