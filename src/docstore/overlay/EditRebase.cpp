@@ -191,11 +191,9 @@ void resolveConflictsByRule(std::string_view docType, Result& result) {
   auto& [local, conflict] = result;
   for (auto [key, value] : conflict)
     if (isNote(key)) conflict.set(key, {});
-  auto hasOnly = [&](const char* key) {
-    return conflict.count() == 1 && !conflict[key].isAbsent();
-  };
-  for (const char* key : {"changedAtTime", "favorites"})
-    if (hasOnly(key)) conflict.set(key, {});
+  // Both devices chose the same look, or one of them left it as it was.
+  if (without(conflict, {"changedAtTime", "changedOnDevice"}).empty()) conflict = Table();
+  if (without(conflict, {"favorites"}).empty()) conflict = Table();
 
   // An event's name belongs to the time at which it was given. The later pair wins.
   const Value& localTime = local["eventTimestamp"];

@@ -131,6 +131,8 @@ TEST_F(EditRebaseTest, ResolvesConflictsThatNobodyHasToDecide) {
       {"{}", "{_zuCentralRevisionId = 1}", "{_zuCentralRevisionId = 2}",
        "{_zuCentralRevisionId = 1,}"},
       {"{}", "{changedAtTime = 1}", "{changedAtTime = 2}", "{changedAtTime = 1,}"},
+      {"{}", "{changedAtTime = 1, changedOnDevice = 1}", "{changedAtTime = 2, changedOnDevice = 2}",
+       "{changedAtTime = 1,changedOnDevice = 1,}"},
       {"{}", "{favorites = 1}", "{favorites = 2}", "{favorites = 1,}"},
       {"{}", "{changedAtTime = 1, favorites = 1}", "{changedAtTime = 2, favorites = 2}",
        "{changedAtTime = 1,favorites = 1,}", "{changedAtTime = 2,favorites = 2,}"},
