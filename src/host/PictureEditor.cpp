@@ -14,12 +14,6 @@ namespace talvo {
 
 namespace {
 
-/// Returns the orientation after a quarter turn to the right.
-int turnedRight(int orientation) {
-  constexpr int kNext[] = {0, 6, 7, 8, 5, 2, 3, 4, 1};
-  return orientation >= 1 && orientation <= 8 ? kNext[orientation] : 6;
-}
-
 double within(double least, double most, const Value& name, const Value& value) {
   if (value.number() >= least && value.number() <= most) return value.number();
   throw Error(formatText("%s must be between %s and %s", name, least, most));
@@ -34,8 +28,7 @@ DevelopSettings changed(DevelopSettings settings, const Table& changes) {
     } else if (name == "turn") {
       const double turns = within(-360, 360, name, value) / 90;
       if (turns != std::floor(turns)) throw Error("turn must be a multiple of 90 degrees");
-      for (int i = 0; i < (static_cast<int>(turns) + 4) % 4; i++)
-        settings.userOrientation = turnedRight(settings.userOrientation);
+      for (int i = 0; i < (static_cast<int>(turns) + 4) % 4; i++) settings.turnRight();
     } else {
       throw Error("There is no setting " + name.toText() + "; use exposure, contrast or turn");
     }

@@ -107,6 +107,12 @@ DevelopSettings DevelopSettings::automatic(const Bitmap& photo) {
   return settings;
 }
 
+void DevelopSettings::turnRight() noexcept {
+  constexpr int kNext[] = {0, 6, 7, 8, 5, 2, 3, 4, 1};
+  userOrientation = kNext[userOrientation];
+  crop = {1 - crop.bottom, crop.left, 1 - crop.top, crop.right};
+}
+
 Size DevelopSettings::sizeOf(Size photo) const noexcept {
   const Size turned = photo.turned(userOrientation);
   auto side = [](int whole, double from, double to) {

@@ -39,6 +39,9 @@ struct DevelopSettings {
   /// settings have their default values.
   std::string toXmp() const;
 
+  /// Turns the photo by a quarter to the right. The same part of it remains.
+  void turnRight() noexcept;
+
   /// Returns the size of a photo after these settings are applied to it.
   Size sizeOf(Size photo) const noexcept;
   Bitmap applyTo(Bitmap photo) const;

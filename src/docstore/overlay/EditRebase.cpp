@@ -52,6 +52,12 @@ Table without(const Value& record, std::initializer_list<const char*> keys) {
   return rest;
 }
 
+/// Returns whether a table already has all that an edit changes in it.
+bool hasAll(const Value& table, const Value& edit) {
+  const Table before = table.tableOrEmpty();
+  return areEqual(mergeOverlay(before, edit.table(), Marks::apply), before);
+}
+
 // Whose value stays.
 
 enum class Decision : uint8_t {
@@ -73,7 +79,12 @@ Decision decide(const Value& key, const Versions& field) {
     return Decision::serviceStays;
   if (hasMark(edit, "_delete") && (newValue.isAbsent() || (oldValue.isAbsent() && !isInConflict)))
     return Decision::serviceStays;
-  if (edit.isTable() && newValue.isTable() && isOldTable) return Decision::decideFieldByField;
+  if (edit.isTable() && newValue.isTable() && isOldTable) {
+    // The settings of a photo's look belong together. Some of one device and some of another would
+    // make a look that nobody has chosen, and of which there are no pictures.
+    if (key != "develop" || isReplacement(edit)) return Decision::decideFieldByField;
+    if (hasAll(oldValue, edit) || hasAll(newValue, edit)) return Decision::serviceStays;
+  }
   if (areEqual(oldValue, newValue) && !isInConflict) return Decision::editStays;
   if (newValue.isAbsent() && onlyDeletes(edit)) return Decision::serviceStays;
   return Decision::editStaysInConflict;
@@ -180,11 +191,9 @@ void resolveConflictsByRule(std::string_view docType, Result& result) {
   auto& [local, conflict] = result;
   for (auto [key, value] : conflict)
     if (isNote(key)) conflict.set(key, {});
-  auto hasOnly = [&](const char* key) {
-    return conflict.count() == 1 && !conflict[key].isAbsent();
-  };
-  for (const char* key : {"changedAtTime", "favorites"})
-    if (hasOnly(key)) conflict.set(key, {});
+  // Both devices chose the same look, or one of them left it as it was.
+  if (without(conflict, {"changedAtTime", "changedOnDevice"}).empty()) conflict = Table();
+  if (without(conflict, {"favorites"}).empty()) conflict = Table();
 
   // An event's name belongs to the time at which it was given. The later pair wins.
   const Value& localTime = local["eventTimestamp"];

@@ -13,6 +13,8 @@
 //   4. the edit only deletes parts of a table that the service has deleted: the table is gone
 //   5. both sides have changed the field: it is in conflict   Sea    Sky    Fjord   Fjord
 //
+// All settings of a photo's look (`develop`) count as one field.
+//
 // In cases 3 and 5 the edit remains, to be uploaded. In a conflict, the service's value is recorded
 // too, and nothing of the document is uploaded until the user chooses one of the two. Until then
 // the field stays in conflict, also when the service sends the document again and hasn't changed

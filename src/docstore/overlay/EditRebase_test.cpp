@@ -45,6 +45,14 @@ TEST_F(EditRebaseTest, DecidesWhoseValueStays) {
       // Both are tables.
       {"{a = {b = 1, c = 1}}", "{a = {b = 2}}", "{a = {b = 1, c = 2}}", "{a = {b = 2,},}"},
       {"{a = {b = 1}}", "{a = {b = 2}}", "{a = {b = 3}}", "{a = {b = 2,},}", "{a = {b = 3,},}"},
+      // Both are tables, but the settings of a photo's look belong together.
+      {"{develop = {light = 1, turn = 1}}", "{develop = {light = 2, turn = 1}}",
+       "{develop = {light = 1, turn = 6}}", "{develop = {light = 2,turn = 1,},}",
+       "{develop = {light = 1,turn = 6,},}"},
+      {"{develop = {light = 1, turn = 1}}", "{develop = {light = 2, turn = 1}}",
+       "{develop = {light = 1, turn = 1}, a = 1}", "{develop = {light = 2,turn = 1,},}"},
+      {"{develop = {light = 1, turn = 1}}", "{develop = {light = 1}}",
+       "{develop = {light = 1, turn = 6}}", "{}"},
       // The old and the new value are equal.
       {"{a = 1}", "{a = 2}", "{a = 1, b = 1}", "{a = 2,}"},
       {"{a = {b = 1}}", "{a = {_delete = true}}", "{a = {b = 1}, c = 1}",
@@ -123,6 +131,8 @@ TEST_F(EditRebaseTest, ResolvesConflictsThatNobodyHasToDecide) {
       {"{}", "{_zuCentralRevisionId = 1}", "{_zuCentralRevisionId = 2}",
        "{_zuCentralRevisionId = 1,}"},
       {"{}", "{changedAtTime = 1}", "{changedAtTime = 2}", "{changedAtTime = 1,}"},
+      {"{}", "{changedAtTime = 1, changedOnDevice = 1}", "{changedAtTime = 2, changedOnDevice = 2}",
+       "{changedAtTime = 1,changedOnDevice = 1,}"},
       {"{}", "{favorites = 1}", "{favorites = 2}", "{favorites = 1,}"},
       {"{}", "{changedAtTime = 1, favorites = 1}", "{changedAtTime = 2, favorites = 2}",
        "{changedAtTime = 1,favorites = 1,}", "{changedAtTime = 2,favorites = 2,}"},
