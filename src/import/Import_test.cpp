@@ -372,6 +372,17 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
                                                    {.fileModificationDate = "1980-01-01T00:00:00"})
                   .isData());
   EXPECT_EQ(importNew(), "complete 1 0 0 1");
+  // At first only a placeholder, until the phone has fetched the photo itself.
+  auto fetch = [&](const std::string& bytes) {
+    EXPECT_TRUE(LkFileUtils::setFileAttributesAtPath(
+                    put("d.png", bytes), {.fileModificationDate = "2012-05-02T08:07:06Z"})
+                    .isData());
+  };
+  fetch("");
+  EXPECT_EQ(importNew(), "complete 0 0 1 1");
+  EXPECT_EQ(importNew(), "complete 0 0 0 1") << "the user has already heard of it";
+  fetch(picture(45));
+  EXPECT_EQ(importNew(), "complete 1 0 0 1");
   expectWholePhotos();
 }
 
