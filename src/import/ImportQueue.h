@@ -121,7 +121,7 @@ class ImportQueue final : public ModuleState {
   std::string keptPathInWork_;
   bool isPaused_ = false;
   bool isCanceling_ = false;
-  Handler autoImport_;  // the latest automatic import since the last completion
+  Handler autoImport_;                    // the latest automatic import since the last completion
   std::set<std::string> reportedAssets_;  // that an automatic import couldn't read
   // Counts since the last completion.
   size_t success_ = 0, error_ = 0, duplicate_ = 0;
