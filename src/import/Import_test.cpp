@@ -150,14 +150,19 @@ TEST_F(ImportTest, TakesInOneFileAndTellsWhenItCant) {
 }
 
 TEST_F(ImportTest, TakesInNoFileThatIsStillBeingWritten) {
-  const ImportItem item{.filePath = put("a.png", picture(41))};
-  const Promise<Table> reading = HxImport::analyzeAssetMapper(item);
-  dataOf(reading);
-  device.disk().openToAppend(item.filePath)->write("the rest");
+  beAPhone();
+  const std::string path = put("a.png", picture(41));
+  const ImportItem items[] = {{.filePath = path},
+                              {.assetUrl = LkAssetsLibraryImportService::urlOf(path)}};
   LkImportStats stats;
-  EXPECT_EQ(
-      outcomeOf(ImportSteps::importItemP(library(), item, reading, stats.addImportStatEntry())),
-      "error, The file is still being written");
+  for (const ImportItem& item : items) {
+    const Promise<Table> reading = HxImport::analyzeAssetMapper(item);
+    dataOf(reading);
+    device.disk().openToAppend(path)->write("the rest");
+    EXPECT_EQ(
+        outcomeOf(ImportSteps::importItemP(library(), item, reading, stats.addImportStatEntry())),
+        "error, The file is still being written");
+  }
   EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "0");
 }
 
