@@ -1,6 +1,5 @@
 #include "catalog/PhotoFiles.h"
 
-#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuFilePaths.h"
@@ -11,6 +10,13 @@
 
 namespace talvo {
 
+bool PhotoFiles::isFile(const ServiceAnswer& answer) {
+  const std::string_view bytes = answer.body().as<DataBlob>()->view();
+  const size_t begin = bytes.find_first_not_of(" \t\r\n");
+  return begin != bytes.npos && bytes[begin] != '<' &&
+         !HxHttpClient::responseMatchesContentType(answer.info(), "text/html");
+}
+
 HttpResult PhotoFiles::downloadP(Catalog& catalog, std::string url, Progress progress) {
   const HttpDownload download = catalog.zuUser().getP(
       ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl()),
@@ -20,10 +26,7 @@ HttpResult PhotoFiles::downloadP(Catalog& catalog, std::string url, Progress pro
       [progress](double received, double total) { progress.set(received, total); });
   const ServiceAnswer answer = co_await settled(download);
   ZuCatHelperFns::processHttpRequestResult(catalog, answer);
-  // Some networks answer every request with a web page of their own. Such a page would be kept as
-  // the photo's file.
-  if (answer.isData() && (answer.body().as<DataBlob>()->view().empty() ||
-                          HxHttpClient::responseMatchesContentType(answer.info(), "text/html")))
+  if (answer.isData() && !isFile(answer))
     co_return Outcome::error("Something else came in place of the photo");
   co_return answer;
 }

@@ -3,6 +3,7 @@
 // Helpers for originals and proxies. These are large files of photos, which are either in the
 // catalog's folders on this device (ZuFilePaths.h) or have to be downloaded first.
 
+#include "accounts/ServiceAnswer.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::PhotoFiles {
@@ -21,6 +22,9 @@ struct RequestedFile {
   Behavior<double, double> progressB;
 };
 
+/// Whether a successful response contains a photo's file, or the beginning of one. Some networks
+/// answer every request with a web page of their own, which may not even say that it is HTML.
+bool isFile(const ServiceAnswer& answer);
 /// Downloads a file from the service. The URL may be relative. Fails if the response is empty or a
 /// web page instead of a file.
 HttpResult downloadP(Catalog& catalog, std::string url, Progress progress);

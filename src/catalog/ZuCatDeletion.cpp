@@ -65,9 +65,9 @@ Behavior<Value> unlessOwnerB(Catalog& catalog, const Value& untilKnown, F forOth
 }  // namespace
 
 Running<void> ZuCatDeletion::deletePhotoP(Catalog& catalog, std::string photoId) {
-  const bool isOwner = co_await isOwnerP(catalog);
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
-  if (!isOwner && !isOwnImport(catalog, photo)) co_await Outcome::error(kDenied);
+  // Before the first sync, the owner isn't known.
+  if (!isOwnImport(catalog, photo) && !co_await isOwnerP(catalog)) co_await Outcome::error(kDenied);
   if (!Document::changeCounter.in(photo)) co_await Outcome::error("No such photo");
   LkLogging::log("ZuCatalogService :: deletePhoto").debug("Deleting original for %s", photoId);
   Table overlay{{"_deleted", true}};

@@ -66,6 +66,12 @@ TEST_F(ZuCatDeletionTest, LeavesACopyItsOriginal) {
             "error, originalNotFound");
 }
 
+TEST_F(ZuCatDeletionTest, DeletesTheUsersOwnPhotosBeforeTheFirstSync) {
+  const std::string photo = addPhoto("2012-05-02T08:07:06");
+  dataOf(ZuCatDeletion::deletePhotoP(library(), photo));
+  EXPECT_EQ(rowsOf("SELECT docId FROM coreInfo"), "");
+}
+
 TEST_F(ZuCatDeletionTest, PutsACopyIntoAllAlbumsHoweverMany) {
   const std::string photo = import("one", library().originalsFolderDocuments());
   constexpr int kAlbums = 120;

@@ -211,9 +211,11 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
   } else {
     run.count("error", {{"file", path}, {"message", outcome[0]}});
     const bool isFull = outcome.message() == "LowDiskSpace";
-    // The error of a kept shot was already reported when the shot arrived.
-    const bool isShotAgain = entry.handler->kind() == Kind::keptShots;
-    if (isFull || !isShotAgain) {
+    // The app tries these again by itself, and the user needs to hear of each only once. The error
+    // of a kept shot was already reported when the shot arrived.
+    const Kind kind = entry.handler->kind();
+    if (isFull || (kind != Kind::keptShots &&
+                   (kind != Kind::automatic || reportedAssets_.insert(path).second))) {
       error_++;
       post(isFull ? "failedLowDiskSpace" : "failed", path);
     }

@@ -5,6 +5,7 @@
 // while ImportReader.h already reads the next one.
 
 #include <deque>
+#include <set>
 
 #include "import/ImportItem.h"
 #include "import/LkImportHandler.h"
@@ -120,7 +121,8 @@ class ImportQueue final : public ModuleState {
   std::string keptPathInWork_;
   bool isPaused_ = false;
   bool isCanceling_ = false;
-  Handler autoImport_;  // the latest automatic import since the last completion
+  Handler autoImport_;                    // the latest automatic import since the last completion
+  std::set<std::string> reportedAssets_;  // that an automatic import couldn't read
   // Counts since the last completion.
   size_t success_ = 0, error_ = 0, duplicate_ = 0;
 };

@@ -4,6 +4,7 @@
 #include "core/HxTimer.h"
 #include "import/HxImport.h"
 #include "import/ImportDuplicates.h"
+#include "media/LkAssetsLibraryImportService.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
 
@@ -45,8 +46,10 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
 /// Whether another program was still writing the file when it was read. Then only its beginning is
 /// known.
 bool hasGrown(const ImportItem& item, const Table& analysis) try {
-  if (item.originalData || item.filePath.empty()) return false;
-  const auto now = LkFileUtils::fileAttributesAtPath(item.filePath);
+  if (item.originalData || item.source().empty()) return false;
+  const auto now = LkFileUtils::fileAttributesAtPath(
+      item.assetUrl.empty() ? item.filePath
+                            : LkAssetsLibraryImportService::fileOf(item.assetUrl)[0].toText());
   return now && static_cast<double>(now->fileSize) > analysis["fileSize"].number();
 } catch (const Error&) {
   return false;  // the memory card has been removed, but the file was read before
@@ -59,7 +62,11 @@ Running<Table> addToAlbumP(Catalog& catalog, const ImportItem& item, const std::
 
 AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Run run) {
   const Table analysis = co_await timed(run, "analyzeAssetP", [&] { return reading; });
-  if (hasGrown(item, analysis)) co_return Outcome::error("The file is still being written");
+  if (hasGrown(item, analysis)) {
+    if (const Value& copy = analysis["alreadyCopiedPath"]; copy.isText())
+      (void)LkFileUtils::remove(copy.toText());
+    co_return Outcome::error("The file is still being written");
+  }
   timedNow(run, "verify file size", [&] {
     const Value& bytes = analysis["fileSize"];
     const Value& width = analysis["PixelWidth"];

@@ -150,14 +150,19 @@ TEST_F(ImportTest, TakesInOneFileAndTellsWhenItCant) {
 }
 
 TEST_F(ImportTest, TakesInNoFileThatIsStillBeingWritten) {
-  const ImportItem item{.filePath = put("a.png", picture(41))};
-  const Promise<Table> reading = HxImport::analyzeAssetMapper(item);
-  dataOf(reading);
-  device.disk().openToAppend(item.filePath)->write("the rest");
+  beAPhone();
+  const std::string path = put("a.png", picture(41));
+  const ImportItem items[] = {{.filePath = path},
+                              {.assetUrl = LkAssetsLibraryImportService::urlOf(path)}};
   LkImportStats stats;
-  EXPECT_EQ(
-      outcomeOf(ImportSteps::importItemP(library(), item, reading, stats.addImportStatEntry())),
-      "error, The file is still being written");
+  for (const ImportItem& item : items) {
+    const Promise<Table> reading = HxImport::analyzeAssetMapper(item);
+    dataOf(reading);
+    device.disk().openToAppend(path)->write("the rest");
+    EXPECT_EQ(
+        outcomeOf(ImportSteps::importItemP(library(), item, reading, stats.addImportStatEntry())),
+        "error, The file is still being written");
+  }
   EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "0");
 }
 
@@ -371,6 +376,17 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
   EXPECT_TRUE(LkFileUtils::setFileAttributesAtPath(put("b.png", picture(44)),
                                                    {.fileModificationDate = "1980-01-01T00:00:00"})
                   .isData());
+  EXPECT_EQ(importNew(), "complete 1 0 0 1");
+  // At first only a placeholder, until the phone has fetched the photo itself.
+  auto fetch = [&](const std::string& bytes) {
+    EXPECT_TRUE(LkFileUtils::setFileAttributesAtPath(
+                    put("d.png", bytes), {.fileModificationDate = "2012-05-02T08:07:06Z"})
+                    .isData());
+  };
+  fetch("");
+  EXPECT_EQ(importNew(), "complete 0 0 1 1");
+  EXPECT_EQ(importNew(), "complete 0 0 0 1") << "the user has already heard of it";
+  fetch(picture(45));
   EXPECT_EQ(importNew(), "complete 1 0 0 1");
   expectWholePhotos();
 }

@@ -170,8 +170,16 @@ TEST_F(HxZuRenditionServerTest, WhatCouldntBeFetchedIsFetchedLater) {
   files = there;
   device.reachability().set("wwan");
   EXPECT_EQ(shownAfter(preview, 20), "picture 1024 × 683");
-  cell->close();
-  preview->close();
+
+  // The user comes back from the page where one signs in to a hotel's network.
+  const std::string other = addRemotePhoto();
+  files.clear();
+  const Picture large = server().previewB(other, {.isSingle = true});
+  EXPECT_EQ(shownAfter(large, 100), "nil");
+  files = there;
+  LkSystemNotifications::broadcast(device.process(), "didBecomeActive");
+  EXPECT_EQ(shownAfter(large, 5), "picture 1024 × 683");
+  for (const Picture& picture : {cell, preview, large}) picture->close();
 }
 
 TEST_F(HxZuRenditionServerTest, WhatTheServiceHasLostIsAskedForEverMoreSeldom) {

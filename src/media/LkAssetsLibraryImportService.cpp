@@ -29,18 +29,6 @@ const std::string& folder() {
   return Universe::current().process().platform<PhotoLibrary>().folder;
 }
 
-/// Returns the path of the asset's file, or an error if the URL leads out of the library.
-Outcome fileOf(std::string_view url) {
-  if (!url.starts_with(kScheme)) return Outcome::error("This is no asset of the photo library");
-  std::string path = folder();
-  for (const std::string& name : LkStringUtils::split(pathIn(url), "/")) {
-    Outcome next = LkPathUtils::checkedChild(path, name);
-    if (!next.isData()) return next;
-    path = next[0].toText();
-  }
-  return Outcome::data(path);
-}
-
 Table recordOf(const std::string& path, const char* nameKey) {
   auto attributes = LkFileUtils::fileAttributesAtPath(path);
   Table record{{nameKey, LkPathUtils::leafName(path)}};
@@ -85,6 +73,17 @@ std::string LkAssetsLibraryImportService::urlOf(const std::string& path) {
   const auto attributes = LkFileUtils::fileAttributesAtPath(path);
   return std::string(kScheme) + path.substr(folder().size() + 1) +
          (attributes ? "?" + Value(attributes->fileModificationDate).toText() : "");
+}
+
+Outcome LkAssetsLibraryImportService::fileOf(std::string_view url) {
+  if (!url.starts_with(kScheme)) return Outcome::error("This is no asset of the photo library");
+  std::string path = folder();
+  for (const std::string& name : LkStringUtils::split(pathIn(url), "/")) {
+    Outcome next = LkPathUtils::checkedChild(path, name);
+    if (!next.isData()) return next;
+    path = next[0].toText();
+  }
+  return Outcome::data(path);
 }
 
 Promise<Table> LkAssetsLibraryImportService::makeAssetDataRequestP(std::string_view url) {

@@ -21,6 +21,8 @@ Promise<Table, std::optional<std::string>> getAssetsListP(const Options& options
 Promise<Table> makeAssetDataRequestP(std::string_view url);
 /// Whether the URL belongs to a video. `makeAssetDataRequestP` makes a copy of a video's file.
 bool isVideo(std::string_view url);
+/// Returns the path of an asset's file, or an error if the URL leads out of the library.
+Outcome fileOf(std::string_view url);
 /// Returns the asset URL of a file in the library's folder.
 std::string urlOf(const std::string& path);
 

@@ -2,6 +2,7 @@
 
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
+#include "catalog/PhotoFiles.h"
 #include "transfers/AppFolders.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"
@@ -31,9 +32,7 @@ Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Ta
     kind->record.missingInZu.set(overlay, true);
     co_await documents->editP(Document::kAsset, Document::idOf(photo), overlay);
   }
-  // Some networks answer every request with a web page of their own.
-  co_return answer.isData() &&
-      !HxHttpClient::responseMatchesContentType(answer.info(), "text/html");
+  co_return answer.isData() && PhotoFiles::isFile(answer);
 }
 
 Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,

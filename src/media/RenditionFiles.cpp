@@ -14,6 +14,7 @@
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/MissingPictures.h"
 #include "util/LkData.h"
+#include "util/LkSystemNotifications.h"
 
 namespace talvo {
 
@@ -102,8 +103,9 @@ AnyBehavior RenditionFiles::downloaderB(const std::string& photoId, const AssetP
 }
 
 /// Downloads a rendition for a screen that keeps showing the photo. After a failure it retries,
-/// with longer and longer pauses. A pause ends early when the network connection has changed,
-/// unless the service itself has refused the request.
+/// with longer and longer pauses. A pause ends early when the network connection has changed, or
+/// when the user comes back to the app, perhaps from signing in to the network. It doesn't if the
+/// service itself has refused the request.
 Promise<Ref<DataBlob>> RenditionFiles::downloadWithRetriesP(std::string photoId,
                                                             const AssetPicture* rendition,
                                                             std::string url) {
@@ -115,12 +117,13 @@ Promise<Ref<DataBlob>> RenditionFiles::downloadWithRetriesP(std::string photoId,
     if (!jpeg.isError()) co_return jpeg;
     const bool isRefused = jpeg.isLastingRefusal();
     const auto isOverB = LkReactive::callB(
-        [=](Value now, Value isShortPauseOver, Value isPauseOver) {
+        [=](Value now, Value isBack, Value isShortPauseOver, Value isPauseOver) {
           return isPauseOver == true ||
-                 (isShortPauseOver == true && now != connection && !isRefused);
+                 (isShortPauseOver == true && !isRefused && (now != connection || isBack == true));
         },
-        {connectionB->relayB(), LkReactiveTimer::falseThenTrueB(kShortestPause),
-         LkReactiveTimer::falseThenTrueB(pause)});
+        {connectionB->relayB(),
+         LkSystemNotifications::notificationStreamE("didBecomeActive")->constantE({true})->holdB(),
+         LkReactiveTimer::falseThenTrueB(kShortestPause), LkReactiveTimer::falseThenTrueB(pause)});
     co_await LkReactivePromiseBridge::behaviorToPromise(isOverB,
                                                         [](const Value& isOver) { return isOver; });
   }

@@ -93,13 +93,15 @@ TEST_F(ZuCatOriginalsTest, OneThatTheServiceHasNotIsRememberedUntilItComes) {
 TEST_F(ZuCatOriginalsTest, ThePageOfANetworkIsNoOriginal) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   link(photo, kMaster, "/master", "original");
-  host.serve("https://photos.example", [](const HttpRequest&) {
-    return HttpResponse{.headers = {{"Content-Type", "text/html; charset=utf-8"}},
-                        .body = std::string("<html>Sign in to our network")};
-  });
-  EXPECT_TRUE(outcomeOf(originalDataPathP(library(), photo).pathP).starts_with("error, "));
-  EXPECT_THAT(filesIn(library().originalsFolderCaches()), IsEmpty());
-  EXPECT_EQ(pathOf(photo, Where::onDevice), "nil");
+  const HttpResponse pages[] = {{.headers = {{"Content-Type", "text/html; charset=utf-8"}},
+                                 .body = std::string("Sign in to our network")},
+                                {.body = std::string("\n<!DOCTYPE html>")}};
+  for (const HttpResponse& page : pages) {
+    host.serve("https://photos.example", [&](const HttpRequest&) { return page; });
+    EXPECT_TRUE(outcomeOf(originalDataPathP(library(), photo).pathP).starts_with("error, "));
+    EXPECT_THAT(filesIn(library().originalsFolderCaches()), IsEmpty());
+    EXPECT_EQ(pathOf(photo, Where::onDevice), "nil");
+  }
 }
 
 TEST_F(ZuCatOriginalsTest, AFullDiskLeavesNothingBehind) {
