@@ -16,6 +16,11 @@ namespace talvo {
 
 namespace {
 
+std::string_view variable(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? value : "";
+}
+
 sigset_t ourSignals() {
   sigset_t signals;
   sigemptyset(&signals);
@@ -41,6 +46,7 @@ Terminal::Terminal()
     : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
       signals_(claimSignals()),
       isInteractive_(isatty(STDIN_FILENO) && isatty(STDOUT_FILENO)),
+      isPlain_(variable("TERM").empty() || variable("TERM") == "dumb"),
       end_(eventfd(0, EFD_CLOEXEC)) {
   if (isInteractive_) tcgetattr(STDIN_FILENO, &usualMode_);
   watcher_ = std::thread([this] { watch(); });
@@ -69,7 +75,7 @@ void Terminal::watch() const {
   // Don't use stdout: the main thread may hold its lock.
   dprintf(STDERR_FILENO, "The script can't be stopped, so the program ends\n");
   if (isInteractive_) {
-    dprintf(STDOUT_FILENO, "%s", LineEditor::kEnd.data());
+    if (!isPlain_) dprintf(STDOUT_FILENO, "%s", LineEditor::kEnd.data());
     tcsetattr(STDIN_FILENO, TCSANOW, &usualMode_);
   }
   std::_Exit(kInterrupted);
@@ -78,7 +84,7 @@ void Terminal::watch() const {
 void Terminal::restore() {
   if (!isOurs_.exchange(false)) return;
   if (isInteractive_) {
-    write(LineEditor::kEnd);
+    if (!isPlain_) write(LineEditor::kEnd);
     tcsetattr(STDIN_FILENO, TCSADRAIN, &usualMode_);
   }
   sigset_t signals = ourSignals();
@@ -89,12 +95,7 @@ void Terminal::restore() {
 size_t Terminal::columns() const { return sizeOfScreen().ws_col; }
 
 Colours Terminal::colours() const {
-  auto variable = [](const char* name) {
-    const char* value = std::getenv(name);
-    return std::string_view(value ? value : "");
-  };
-  if (!isatty(STDOUT_FILENO) || !variable("NO_COLOR").empty() || variable("TERM") == "dumb")
-    return Colours::none;
+  if (!isatty(STDOUT_FILENO) || !variable("NO_COLOR").empty() || isPlain_) return Colours::none;
   std::string_view colours = variable("COLORTERM");
   return colours == "truecolor" || colours == "24bit" ? Colours::all : Colours::few;
 }
@@ -127,12 +128,12 @@ void Terminal::print(const std::vector<std::string>& lines, const std::string& t
     reports.swap(reports_);
   }
   if (lines.empty() && reports.empty()) return;
-  std::string text = editor_ ? editor_->erase() : "";
+  std::string text = !editor_ ? "" : isPlain_ ? "\n" : editor_->erase();
   if (!reports.empty()) lastTopic_.clear();
   for (const std::string& report : reports)
     for (const std::string& line : ScreenText::linesOf(report)) text += line + "\n";
   // Move up and erase the last lines, unless they have scrolled off the screen.
-  if (!topic.empty() && topic == lastTopic_ && isatty(STDOUT_FILENO) &&
+  if (!topic.empty() && topic == lastTopic_ && isatty(STDOUT_FILENO) && !isPlain_ &&
       lastRows_ < sizeOfScreen().ws_row)
     text += "\x1b[" + std::to_string(lastRows_) + "A\x1b[J";
   if (!lines.empty()) {
@@ -151,16 +152,22 @@ void Terminal::print(const std::vector<std::string>& lines, const std::string& t
 
 void Terminal::draw() {
   if (!editor_) return;
+  if (isPlain_) return write(editor_->rules().prompt);
   winsize size = sizeOfScreen();
   write(editor_->draw(size.ws_col, size.ws_row));
 }
 
-void Terminal::enterRawMode() const {
+void Terminal::setModeFor(const LineEditor& editor) const {
   termios mode = usualMode_;
-  mode.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO | IEXTEN);  // Ctrl-C still sends a signal
-  mode.c_iflag &= ~static_cast<tcflag_t>(IXON | ICRNL);
+  if (!isPlain_) {
+    mode.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO | IEXTEN);  // Ctrl-C still sends a signal
+    mode.c_iflag &= ~static_cast<tcflag_t>(IXON | ICRNL);
+  } else if (editor.rules().isHidden) {
+    mode.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+    mode.c_lflag |= ECHONL;
+  }
   tcsetattr(STDIN_FILENO, TCSADRAIN, &mode);
-  write(LineEditor::kBegin);
+  if (!isPlain_) write(LineEditor::kBegin);
 }
 
 void Terminal::readSignals() {
@@ -171,11 +178,11 @@ void Terminal::readSignals() {
         isInterrupted_ = true;
         break;
       case SIGWINCH:
-        draw();
+        if (!isPlain_) draw();
         break;
       case SIGCONT:  // the program was suspended, and the shell used the terminal
         if (!editor_) break;
-        enterRawMode();
+        setModeFor(*editor_);
         draw();
         break;
       default:
@@ -192,7 +199,9 @@ bool Terminal::isInterrupted() {
 void Terminal::readInput() {
   char bytes[4096];
   ssize_t count = read(STDIN_FILENO, bytes, sizeof bytes);
-  if (count > 0) {
+  if (count > 0 && isPlain_) {
+    editor_->typeLine({bytes, static_cast<size_t>(count)});
+  } else if (count > 0) {
     editor_->type({bytes, static_cast<size_t>(count)});
     draw();
   } else if (count == 0) {
@@ -221,7 +230,7 @@ bool Terminal::runUntil(Universe& universe, const std::function<bool()>& conditi
 
 std::optional<std::string> Terminal::readText(Universe& universe, LineEditor& editor) {
   std::optional<std::string> text;
-  enterRawMode();
+  setModeFor(editor);
   while (!hasEnded_ && !editor.hasEnded()) {
     editor_ = &editor;
     isInterrupted_ = false;
@@ -232,7 +241,7 @@ std::optional<std::string> Terminal::readText(Universe& universe, LineEditor& ed
     });
     editor_ = nullptr;
     lastTopic_.clear();
-    write(editor.leave());
+    write(!isPlain_ ? editor.leave() : text ? "" : "\n");
     if (text) return text;
     if (!goesOn && editor.isEmpty()) break;
     editor.clear();

@@ -64,13 +64,14 @@ class Terminal {
   void watch() const;
   void readSignals();
   void readInput();
-  void enterRawMode() const;
+  void setModeFor(const LineEditor& editor) const;
   void write(std::string_view text) const;
   void draw();
 
   const int wake_;
   const int signals_;
   const bool isInteractive_;
+  const bool isPlain_;  // understands no codes, and lets a person edit each line itself
   termios usualMode_{};
   std::atomic<bool> isOurs_ = true;
   bool isInterrupted_ = false;

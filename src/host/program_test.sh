@@ -79,6 +79,18 @@ printf '%s' "$type" | timeout -k 5 60 script -qec "$talvo --data data" /dev/null
 grep -q "There is no page" screen
 [ -z "$(grep -r pa55word data)" ]
 
+# The terminal of a text editor gets plain lines, and sends each line when it is complete.
+for term in "TERM=dumb" "-u TERM"; do
+  rm screen
+  {
+    printf '%s\n' 'for i = 1, 2 do' 'print(i * 21) end' 'signIn "ann@example.com"'
+    until grep -qs "Password: " screen; do sleep 0.05; done
+    echo pa55word
+  } | env $term timeout -k 5 60 script -qec "$talvo --data data" /dev/null >screen
+  grep -q "^42" screen
+  [ -z "$(grep -e $'\e' -e pa55word screen)" ]
+done
+
 expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
 [ -n "$(cmp before.jpg after.jpg)" ]
 

@@ -47,6 +47,11 @@ void LineEditor::type(std::string_view bytes) {
   }
 }
 
+void LineEditor::typeLine(std::string_view line) {
+  insert(line.substr(0, line.find('\n')));
+  if (line.ends_with('\n')) enter();
+}
+
 std::optional<std::string> LineEditor::takeText() {
   if (!std::exchange(isFinished_, false)) return std::nullopt;
   std::string text = std::move(text_);

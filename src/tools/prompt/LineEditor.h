@@ -46,12 +46,15 @@ class LineEditor {
 
   /// Handles the bytes that the terminal has sent.
   void type(std::string_view bytes);
+  /// Adds a line that the person has edited elsewhere. Without a line end, more of it follows.
+  void typeLine(std::string_view line);
   /// Returns the next finished text, or std::nullopt if there is none. Keys that were typed after
   /// it belong to the text that follows.
   std::optional<std::string> takeText();
   /// Returns whether Ctrl-D was pressed when the text was empty.
   bool hasEnded() const noexcept { return hasEnded_; }
   bool isEmpty() const noexcept { return text_.empty() && typed_.empty(); }
+  const Rules& rules() const noexcept { return rules_; }
   const std::vector<std::string>& history() const noexcept { return history_; }
   void clear();
 
