@@ -15,8 +15,7 @@ void TalZuSetup::setupCredentials() {
   for (const char* deployment : {"test", "staging"}) {
     const Value& other = configured[deployment];
     if (!chosen.isText() || !other.isTable() || other.table()["url"] != chosen) continue;
-    access.clientId = other.table()["clientId"].toText();
-    access.clientSecret = other.table()["clientSecret"].toText();
+    access = ServiceAccess::read(other.table(), std::string("service.") + deployment);
     break;
   }
   LkLogging::log("TalZuSetup").debug("setting url: %s clientId to: %s", chosen, access.clientId);

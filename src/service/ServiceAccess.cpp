@@ -9,7 +9,17 @@ namespace talvo {
 ServiceAccess ServiceAccess::current() {
   Table configured = NyConfiguration::section("service");
   if (!configured["url"].isText()) return Universe::current().process().platform<ServiceAccess>();
-  auto text = [&](const char* field) { return configured[field].textOrEmpty(); };
+  return read(configured, "service");
+}
+
+ServiceAccess ServiceAccess::read(const Table& settings, const std::string& place) {
+  auto text = [&](const std::string& field) {
+    std::string value = settings[field].textOrEmpty();
+    if (value.empty())
+      throw Error(place + "." + field + " is missing in config.lua, where " + place +
+                  ".url is set");
+    return value;
+  };
   return {.url = text("url"), .clientId = text("clientId"), .clientSecret = text("clientSecret")};
 }
 

@@ -5,6 +5,8 @@
 
 #include <string>
 
+#include "core/Table.h"
+
 namespace talvo {
 
 struct ServiceAccess {
@@ -17,8 +19,12 @@ struct ServiceAccess {
   ///
   ///   service = { url = "http://127.0.0.1:8080", clientId = "...", clientSecret = "..." }
   ///
-  /// If there is none, returns the access that the host has provided to the process.
+  /// If there is no `url`, returns the access that the host has provided to the process. Raises an
+  /// Error if another setting is missing.
   static ServiceAccess current();
+  /// Reads an access from the configuration. `place` is where it has these settings, for example
+  /// "service.test". Raises an Error if one is missing.
+  static ServiceAccess read(const Table& settings, const std::string& place);
   /// Returns this access as a line for the configuration.
   std::string configuration() const;
 };

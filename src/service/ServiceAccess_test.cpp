@@ -25,6 +25,12 @@ TEST_F(ServiceAccessTest, IsWhatTheConfigurationSaysOrElseTheHost) {
   NoSwitches switches;
   NyConfiguration::start(switches);
   EXPECT_EQ(ServiceAccess::current().configuration(), other.configuration());
+
+  other.clientId = "";
+  ASSERT_TRUE(LkFileUtils::replaceFile(folder + "/config.lua", other.configuration()).isData());
+  NyConfiguration::start(switches);
+  EXPECT_THAT(ServiceAccess::current,
+              testing::ThrowsMessage<Error>(testing::StartsWith("service.clientId is missing")));
 }
 
 }  // namespace
