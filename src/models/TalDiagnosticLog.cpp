@@ -1,6 +1,7 @@
 #include "models/TalDiagnosticLog.h"
 
 #include "core/Universe.h"
+#include "media/TemporaryFolder.h"
 #include "platform/HxPlatformInfo.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/Json.h"
@@ -14,13 +15,15 @@ namespace {
 /// Saves the report's data for programs. Returns the path, or an absent value if nothing was saved.
 Value saveForAutomation(const Value& data) {
   if (!data.isTable() || Universe::current().process().distribution()) return {};
-  // On a Mac, the file is in the folder that contains the documents, where users find it.
-  const std::string folder =
-      HxPlatformInfo::current().isMac
-          ? LkPathUtils::parent(LkPathUtils::getStandardFilePath("spindaraDocuments"))
-          : LkPathUtils::getStandardFilePath("temp");
+  // On a Mac, the file is in the folder that contains the documents, where users find it. Elsewhere
+  // it is in one of the app's own folders: other users could read it in the system's.
+  const std::string documents = LkPathUtils::getStandardFilePath("spindaraDocuments");
+  const Outcome folder = HxPlatformInfo::current().isMac
+                             ? Outcome::data(LkPathUtils::parent(documents))
+                             : temporaryFolder("Diagnostics");
+  if (!folder.isData()) return {};
   Outcome saved = LkFileUtils::saveToUniquelyNamedFile(
-      Json::to_string(data), LkPathUtils::child(folder, "automation_json_output.txt"));
+      Json::to_string(data), LkPathUtils::child(folder[0].toText(), "automation_json_output.txt"));
   return saved.isData() ? saved[0] : Value();
 }
 
