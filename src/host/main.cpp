@@ -60,13 +60,14 @@ Arguments readArguments(int count, char** arguments) {
   for (; i < count; i++) {
     std::string argument = arguments[i];
     if (argument != "--data" && argument != "--phone" && argument != "-e") break;
-    if (++i == count) throw Error("Expected a value after " + argument);
+    if (++i == count || !*arguments[i]) throw Error("Expected a value after " + argument);
     auto& option = argument == "-e"       ? result.line
                    : argument == "--data" ? result.data
                                           : result.phone;
     option = arguments[i];
   }
-  if (i == count || result.line) return result;
+  if (i == count) return result;
+  if (result.line) throw Error("Expected one line of code after -e; put it in quotes");
   result.file = arguments[i];
   if (result.file->starts_with("-") && *result.file != "-")
     throw Error("There is no option " + *result.file + "; talvo --help lists them");
@@ -278,8 +279,8 @@ int run(const Arguments& arguments) {
 
 int main(int count, char** arguments) {
   try {
-    const std::string_view only = count == 2 ? arguments[1] : "";
-    if (only == "--help" || only == "-h" || only == "help") {
+    const std::string_view first = count > 1 ? arguments[1] : "";
+    if (first == "--help" || first == "-h" || first == "help") {
       std::fputs(talvo::kUsage, stdout);
       return 0;
     }

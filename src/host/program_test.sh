@@ -24,6 +24,8 @@ expect 0 "Müller, 北京" -e '"Müller, 北京"'
 [ "$(echo '6 * 7' | "$talvo" --data data)" = 42 ]
 expect 1 "There is no opne; did you mean open?" -e 'opne "x"'
 expect 1 "There is no command servce" servce
+expect 1 "Expected a value after --data" --data "" -e 1
+expect 1 "put it in quotes" -e 6 "*" 7
 expect 1 "Expected a port" service http
 expect 1 "There is no file nothing.lua" nothing.lua
 expect 1 "There is no file ./nothing.lua" selftest ./nothing.lua
