@@ -248,6 +248,15 @@ struct Prompt::HelpText {
     for (auto [_, usage] : members)
       add(before + usage.table()[1].toText(), usage.table()[2].text());
   }
+  void add(const PromptModel& model) {
+    const std::string name = nameOf(model);
+    lines.push_back(name + ".value is the current value. " + name + ":close() closes it.");
+    if (!model.events.empty()) lines.push_back("Events:");
+    addMembers(name + ":", model.events);
+    if (!model.models.empty())
+      lines.push_back("Sub-models, opened as " + name + ":open(\"name\", arguments...):");
+    addMembers("", model.models);
+  }
 
   const size_t columns;  // of the screen
   std::vector<std::string> lines = {};
@@ -256,7 +265,7 @@ struct Prompt::HelpText {
 void Prompt::help(const Value& about) {
   HelpText text{.columns = setup_.form().columns};
   if (auto* model = about.as<PromptModel>()) {
-    explainModel(*model, text);
+    text.add(*model);
   } else if (about.isText()) {
     explainUsage(about.toText(), text);
   } else if (about.isFunction()) {
@@ -271,16 +280,6 @@ void Prompt::help(const Value& about) {
     std::ranges::copy(ScreenText::linesOf(kIntroduction), std::back_inserter(text.lines));
   }
   setup_.print(text.lines, "");
-}
-
-void Prompt::explainModel(const PromptModel& model, HelpText& text) const {
-  const std::string name = nameOf(model);
-  text.lines.push_back(name + ".value is the current value. " + name + ":close() closes it.");
-  if (!model.events.empty()) text.lines.push_back("Events:");
-  text.addMembers(name + ":", model.events);
-  if (!model.models.empty())
-    text.lines.push_back("Sub-models, opened as " + name + ":open(\"name\", arguments...):");
-  text.addMembers("", model.models);
 }
 
 /// Explains all functions and models with this name.

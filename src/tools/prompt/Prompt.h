@@ -55,7 +55,6 @@ class Prompt final : public Closeable {
   void show(const Value& value, bool all);
   struct HelpText;
   void help(const Value& about);
-  void explainModel(const PromptModel& model, HelpText& text) const;
   void explainUsage(const std::string& name, HelpText& text) const;
 
   PromptModel::Listener listener();
