@@ -88,7 +88,7 @@ Running<void> useP(Ref<HxModels> models, std::string pictures) {
 
 int main(int count, char** arguments) try {
   if (count != 3) throw Error("Expected a folder for the app's data, and one with photos");
-  // With `.debug = true`, errors in callbacks are printed, too.
+  // An error in a callback is printed the first time; with `.debug = true`, each time.
   Host host({.data = arguments[1], .print = [](auto line) { std::cerr << line << '\n'; }});
   // An app with windows has an event loop already. It runs a Universe in it: see core/Universe.h.
   ThreadLoop loop(host.process(), "main");
