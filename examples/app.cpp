@@ -117,4 +117,5 @@ int main(int count, char** arguments) try {
 //   CXX=clang++-19 cmake -G Ninja -B build && cmake --build build
 //
 // Built like this, the app stops with a message if it uses an object on the wrong thread. With
-// -D CMAKE_BUILD_TYPE=Release it is much faster, but doesn't check that.
+// -D CMAKE_BUILD_TYPE=Release it is much faster, but doesn't check that. With -D CMAKE_CXX_FLAGS=-g
+// messages also name the lines of your code that they are about.
