@@ -89,7 +89,7 @@ Running<void> useP(Ref<HxModels> models, std::string pictures) {
 
 int main(int count, char** arguments) try {
   if (count != 3) throw Error("Expected a folder for the app's data, and one with photos");
-  // With `.debug = true`, errors in callbacks are printed, too.
+  // An error in a callback is printed the first time; with `.debug = true`, each time.
   Host host({.data = arguments[1], .print = [](auto line) { std::cerr << line << '\n'; }});
   // An app with windows has an event loop already. It runs a Universe in it: see core/Universe.h.
   ThreadLoop loop(host.process(), "main");
@@ -118,4 +118,5 @@ int main(int count, char** arguments) try {
 //   CXX=clang++-19 cmake -G Ninja -B build && cmake --build build
 //
 // Built like this, the app stops with a message if it uses an object on the wrong thread. With
-// -D CMAKE_BUILD_TYPE=Release it is much faster, but doesn't check that.
+// -D CMAKE_BUILD_TYPE=Release it is much faster, but doesn't check that. With -D CMAKE_CXX_FLAGS=-g
+// messages also name the lines of your code that they are about.

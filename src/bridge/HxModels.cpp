@@ -205,11 +205,11 @@ class OpenModel final : public Closeable {
 
   ModelSource openModel(std::string_view selector, Args values) {
     if (!source_.model)
-      throw Error("No submodel support for promise-based model " + name_ + ": " +
-                  std::string(selector));
+      DwUtils::failToFind("No submodel support for promise-based model " + name_ + ": " +
+                          std::string(selector));
     auto found = source_.model->models.find(selector);
     if (found == source_.model->models.end())
-      throw Error("No submodel support for selector " + std::string(selector));
+      DwUtils::failToFind("No submodel support for selector " + std::string(selector));
     ModelMaker maker = found->second;
     return maker(values);
   }

@@ -20,8 +20,9 @@ std::string upper(std::string_view text) {
 
 class HxModelsTest : public sim::Simulated {
  protected:
-  HxModelsTest() {
-    ModuleRegistry& registry = device.process().modules();
+  HxModelsTest() { addModelsTo(device.process().modules()); }
+
+  void addModelsTo(ModuleRegistry& registry) {
     registry.add("Models", [this](Module&) { HxModels::serveModels(makers()); });
     registry.add("TestModels", [](Module& module) {
       module.functions.emplace(
@@ -184,6 +185,28 @@ TEST_F(HxModelsTest, OneShotModelsAndFailures) {
     EXPECT_EQ(value->isErrorNow() ? value->errorNow() : value->valueNow().toText(), cases[i].value);
     EXPECT_TRUE(value->isDone());
   }
+}
+
+TEST_F(HxModelsTest, AReleaseTellsTheAppsAuthorOfEachMistakeOnce) {
+  sim::SimulatedProcess& release = world.startProcess("release", /*debug=*/false);
+  addModelsTo(release.process().modules());
+  Universe::Entered inRelease(release.main());
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"foo"});
+  Behavior value = word->valueB("waiting")->onDataB([](std::string_view shown) {
+    if (shown != "waiting") throw Error("Oops");
+  });
+  for (int i = 0; i < 2; i++) {
+    word->postEvent("say", {std::to_string(i)});
+    models->openModel("TestModels.wrodModel");
+    word->openModel("uper");
+    world.runUntilQuiet();
+  }
+  EXPECT_THAT(release.printed(),
+              testing::UnorderedElementsAre(HasSubstr("There is no model TestModels.wrodModel"),
+                                            HasSubstr("No submodel support for selector uper"),
+                                            "Error in 'onDataB': Oops"));
+  models->close();
 }
 
 TEST_F(HxModelsTest, AnEventIsCarriedOutAlsoWhenTheProgramEnds) {

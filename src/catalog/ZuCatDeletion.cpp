@@ -50,13 +50,14 @@ AnyBehavior scanB(Catalog& catalog, const Table& photoIds, size_t limit) {
   return scanP(catalog, photoIds, limit)->untilResolvedB({HxUnknown::value()});
 }
 
-/// True if the user is the catalog's owner, or else the value of `forOthersB`.
+/// True if the user is the catalog's owner, or else the value of `forOthersB`. Before the first
+/// sync, the owner isn't known, and the user counts as one of the others.
 template <class F>
-Behavior<Value> unlessOwnerB(Catalog& catalog, const Value& untilKnown, F forOthersB) {
+Behavior<Value> unlessOwnerB(Catalog& catalog, F forOthersB) {
   return ZuCatUsers::catalogOwnerIdB(catalog)->closingMapSwitchB(
       [=, catalog = Weak(&catalog)](Value owner) {
         Ref<Catalog> open = catalog.lock();
-        if (!owner.isText() || !open) return Behavior<Value>(LkReactive::constantB({untilKnown}));
+        if (!open) return Behavior<Value>(LkReactive::constantB({false}));
         if (owner == open->zuUserId()) return Behavior<Value>(LkReactive::constantB({true}));
         return Behavior<Value>(AnyBehavior(forOthersB(*open)));
       });
@@ -101,12 +102,11 @@ Promise<Value> ZuCatDeletion::canDeletePhotosP(Catalog& catalog, Table photoIds,
 
 Behavior<Value> ZuCatDeletion::canDeletePhotosB(Catalog& catalog, const Table& photoIds,
                                                 size_t limit) {
-  return unlessOwnerB(catalog, HxUnknown::value(),
-                      [=](Catalog& open) { return scanB(open, photoIds, limit); });
+  return unlessOwnerB(catalog, [=](Catalog& open) { return scanB(open, photoIds, limit); });
 }
 
 Behavior<Value> ZuCatDeletion::canDeleteSelectedPhotosB(Catalog& catalog, size_t limit) {
-  return unlessOwnerB(catalog, false, [limit](Catalog& open) {
+  return unlessOwnerB(catalog, [limit](Catalog& open) {
     const AnyBehavior selected =
         open.indexStore().queryB("SELECT docId FROM selectedPhotos LIMIT ?", {limit});
     return selected->closingMapSwitchB([limit, catalog = Weak(&open)](Value answer) -> AnyBehavior {

@@ -23,8 +23,8 @@ Promise<Value> canDeletePhotosP(Catalog& catalog, Table photoIds, size_t limit =
 inline Promise<Value> canDeletePhotoP(Catalog& catalog, std::string_view photoId) {
   return canDeletePhotosP(catalog, Table::list({photoId}));
 }
-/// The result of `canDeletePhotosP` as a behaviour. Unknown until the photos and the catalog's
-/// owner are known.
+/// The result of `canDeletePhotosP` as a behaviour. Unknown until the photos are known. Before the
+/// first sync, it is only true for photos that the user has imported.
 Behavior<Value> canDeletePhotosB(Catalog& catalog, const Table& photoIds, size_t limit = 50);
 Behavior<Value> canDeleteSelectedPhotosB(Catalog& catalog, size_t limit = 10);
 

@@ -68,6 +68,10 @@ TEST_F(ZuCatDeletionTest, LeavesACopyItsOriginal) {
 
 TEST_F(ZuCatDeletionTest, DeletesTheUsersOwnPhotosBeforeTheFirstSync) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
+  auto canDelete = ZuCatDeletion::canDeletePhotosB(library(), Table::list({photo}));
+  world.runFor(1);
+  EXPECT_EQ(canDelete->valueNow(), true);
+  canDelete->close();
   dataOf(ZuCatDeletion::deletePhotoP(library(), photo));
   EXPECT_EQ(rowsOf("SELECT docId FROM coreInfo"), "");
 }

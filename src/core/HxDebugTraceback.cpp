@@ -68,10 +68,11 @@ std::string demangled(const char* name) {
 }
 
 /// Whether a traceback shows lines of this source file. Files of other libraries, and those that
-/// only forward calls, are left out.
+/// only forward calls, are left out. Those of an app's own project have absolute paths.
 bool isWorthALine(std::string_view path, std::string_view file) {
   constexpr std::string_view kPlumbing[] = {"Call.h", "Ref.h", "Universe.h"};
-  return path.starts_with("src/") && !contains(kPlumbing, file);
+  const bool isOfApp = path.starts_with('/') && !path.starts_with("/usr/");
+  return (isOfApp || path.starts_with("src/")) && !contains(kPlumbing, file);
 }
 
 /// The program's debug information. It is loaded once for the whole program instead of once for

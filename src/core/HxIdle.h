@@ -1,8 +1,8 @@
 #pragma once
 
 // Defers work on the same thread. The work never runs inside the call that defers it. An error in
-// one function doesn't stop the others, and is only reported in debug mode. An empty function is
-// ignored.
+// one function doesn't stop the others, and is printed (see Universe::guarded). An empty function
+// is ignored.
 //
 // `doLater` and `doASAP` collect functions in a batch. The thread sends itself one notification for
 // each batch, "HxIdle_doLater" or "HxIdle_doASAP", and runs the batch when that arrives. Handlers

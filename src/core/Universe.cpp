@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "core/FirstTime.h"
 #include "core/HxDebugTraceback.h"
 #include "core/LkCancelErrors.h"
 
@@ -120,9 +121,10 @@ void Universe::deliver(Message& message) {
 }
 
 void Universe::reportError(std::string_view what) noexcept {
+  if (LkCancelErrors::isCancelError()) return;
   Process& process = current().process();
-  if (process.debug() && !LkCancelErrors::isCancelError())
-    process.print("Error in '" + std::string(what) + "': " + currentErrorMessage());
+  const std::string text = "Error in '" + std::string(what) + "': " + currentErrorMessage();
+  if (process.debug() || isFirstTime(text)) process.print(text);
 }
 
 void Universe::runHousekeeping() {

@@ -125,9 +125,9 @@ class Universe {
   /// The number of messages delivered so far.
   uint64_t messagesDelivered() const noexcept { return messagesDelivered_; }
 
-  /// Runs `work` and catches every exception, so that the caller can go on. The error is printed in
-  /// debug mode only, since the engine that runs the work reports errors to those who wait for the
-  /// result. Always inlined, because it runs for each value that reaches a sink.
+  /// Runs `work` and catches every exception, so that the caller can go on. An error is printed the
+  /// first time; in debug mode, each time. Always inlined, because it runs for each value that
+  /// reaches a sink.
   template <class F>
   [[gnu::always_inline]] static void guarded(std::string_view what, F&& work) noexcept {
     try {

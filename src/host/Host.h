@@ -27,8 +27,8 @@ class Host {
     std::optional<std::string> photoLibrary = {};
     /// Prints a line of diagnostic output. Called on any thread.
     std::function<void(std::string_view line)> print;
-    /// Whether the app runs in debug mode (see Process::Options). Only then are exceptions in
-    /// callbacks for values and events printed.
+    /// Whether the app runs in debug mode (see Process::Options). An exception in a callback for a
+    /// value or an event is then printed each time, otherwise only the first time.
     bool debug = false;
   };
   /// Raises an Error if another program is using the same data folder.

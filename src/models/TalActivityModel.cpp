@@ -174,12 +174,15 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
                                                 {&Feed::isOldEnough, isOldEnoughB()}}));
   model->addCloseAction([items] { items->close(); });
   model->onEvent("refresh", "syncs the library now", [catalog] { refresh(catalog); });
+  auto viewed = std::make_shared<std::string>();  // the latest bookmark that was marked here
   model->onEvent("markAsViewed(itemId)", "marks this and all older items as seen, on all devices",
                  [=](std::string_view itemId) {
                    auto item = seen->find(itemId);
                    if (item == seen->end() || !item->second["bookmark"].isText())
                      return Running<void>(Outcome::data(true));
-                   return markAsViewedP(catalog, item->second["bookmark"].toText());
+                   // A newer item may still be on its way to the service.
+                   *viewed = std::max(*viewed, item->second["bookmark"].toText());
+                   return markAsViewedP(catalog, *viewed);
                  });
   model->onOpen("activityCollectionInfo(itemId)", "the photos of an item",
                 [=](std::string itemId) { return photosB(catalog, items, itemId); });

@@ -44,10 +44,15 @@ TEST_F(TalActivityModelTest, CountsWhatNobodyHasSeen) {
   EXPECT_EQ(rows[1].table()["thumbnailIds"].table().length(), 4);
   EXPECT_EQ(rows[1].table()["timestamp"], "February 01, 2013");
 
-  for (const Value& row : rows.items()) {
+  auto mark = [&](const Value& row) {
     (void)feed->events.find("markAsViewed")->second(Values{row.table()["id"]});
-    EXPECT_EQ(shown(badge), "nil") << "though the second item is older";
-  }
+  };
+  mark(rows[1]);
+  world.runFor(0.01);  // while the service is being told of it
+  mark(rows[2]);
+  EXPECT_EQ(shown(badge), "nil") << "though the second item is older";
+  mark(rows[2]);
+  EXPECT_EQ(shown(badge), "nil");
   // When her item gets more photos, it becomes another item. A screen that shows the old item's
   // photos keeps them.
   auto photos = feed->models.find("activityCollectionInfo")->second(Values{rows[1].table()["id"]});

@@ -151,8 +151,8 @@ class Node : public GraphNode {
   Event noCloseRelayE();
 
   // Sinks. They call a callback, and also send on what they receive. An exception in the callback
-  // is ignored, but printed to the console in debug mode. After a sink has been closed, its
-  // callback is no longer called.
+  // is only printed to the console: the first time, or in debug mode each time. After a sink has
+  // been closed, its callback is no longer called.
 
   /// Calls `callback` with each value that is sent from now on. For a behaviour's current value
   /// too, use `onDataB`.

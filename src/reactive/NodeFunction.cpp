@@ -1,5 +1,6 @@
 #include "reactive/NodeFunction.h"
 
+#include "core/FirstTime.h"
 #include "core/HxUnknown.h"
 #include "core/Universe.h"
 
@@ -28,9 +29,11 @@ Reaction NodeFunction::BodyBase::handleMisfit(const detail::ParameterCheck* chec
   const std::string message =
       std::string(operation) + ": " + detail::describeMisfit(checks, count, values);
 #ifndef NDEBUG
-  Universe::current().process().print(
+  Process& process = Universe::current().process();
+  const std::string text =
       message + "\nThe function was given at: " +
-      given.toText({"NodeFunction", "LkReactive", "LkReactive_mapping", "LkReactive_sinks"}));
+      given.toText({"NodeFunction", "LkReactive", "LkReactive_mapping", "LkReactive_sinks"});
+  if (process.debug() || isFirstTime(text)) process.print(text);
 #endif
   throw Error(message);
 }
