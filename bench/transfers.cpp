@@ -6,9 +6,7 @@
 #include <benchmark/benchmark.h>
 #include <curl/curl.h>
 
-#include <condition_variable>
 #include <future>
-#include <mutex>
 
 #include "accounts/AccountsModules.h"
 #include "accounts/ZuAccountService.h"
@@ -16,6 +14,7 @@
 #include "core/Format.h"
 #include "core/Inbox.h"
 #include "core/ModuleRegistry.h"
+#include "core/Mutex.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/overlay/ZuDocStore.h"
 #include "documents/AssetFields.h"
@@ -101,10 +100,11 @@ class Device {
       universe.round();
       if (promise->isResolved()) break;
       double rest = universe.nextDue() - clock.monotonic();
-      std::unique_lock lock(mutex);
-      if (rest > 0)
-        wakeUp.wait_for(lock, std::chrono::duration<double>(std::min(rest, 1.0)),
-                        [this] { return isWoken; });
+      Lock lock(mutex);
+      const auto end =
+          std::chrono::steady_clock::now() + std::chrono::duration<double>(std::min(rest, 1.0));
+      while (!isWoken && wakeUp.waitUntil(mutex, end)) {
+      }
       isWoken = false;
     }
     if (!promise->outcome().isData()) throw Error(promise->outcome().toText());
@@ -119,13 +119,13 @@ class Device {
   SystemClock clock;
   Process process{{.clock = clock, .print = [](std::string_view) {}}};
   LinuxThreads threads{process};
-  std::mutex mutex;
-  std::condition_variable wakeUp;
+  Mutex mutex;
+  Condition wakeUp;
   bool isWoken = false;
   Universe universe{process, "bench", [this] {
-                      std::scoped_lock lock(mutex);
+                      Lock lock(mutex);
                       isWoken = true;
-                      wakeUp.notify_one();
+                      wakeUp.notifyOne();
                     }};
   Universe::Entered entered{universe};
 

@@ -7,10 +7,10 @@
 
 #include <algorithm>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "core/Contains.h"
+#include "core/Mutex.h"
 #include "core/Universe.h"
 
 namespace talvo {
@@ -87,7 +87,7 @@ class DebugInformation {
   /// Returns the source positions of an address, innermost first. There are several where functions
   /// were inlined.
   std::vector<Frame> framesAt(const void* returnAddress) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     Found found;
     auto address = reinterpret_cast<uintptr_t>(returnAddress) - 1;  // inside the call instruction
     backtrace_pcinfo(state_, address, &addFrame, &ignoreError, &found);
@@ -123,8 +123,8 @@ class DebugInformation {
   }
   static void ignoreError(void*, const char*, int) {}
 
-  std::mutex mutex_;
-  backtrace_state* state_;
+  Mutex mutex_;
+  backtrace_state* const state_;
 };
 
 }  // namespace

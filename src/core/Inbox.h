@@ -11,9 +11,9 @@
 
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <vector>
 
+#include "core/Mutex.h"
 #include "core/Universe.h"
 
 namespace talvo {
@@ -47,21 +47,21 @@ class Inbox {
 
     void put(T thing) {
       {
-        std::scoped_lock lock(mutex);
+        Lock lock(mutex);
         waiting.push_back(std::move(thing));
         if (waiting.size() > 1) return;
       }
       if (!mailbox->post(Message(Message::Kind::notification, PlainValues::named(name)))) take();
     }
     std::vector<T> take() {
-      std::scoped_lock lock(mutex);
+      Lock lock(mutex);
       return std::exchange(waiting, {});
     }
 
     const std::string name;
     const std::shared_ptr<Mailbox> mailbox;
-    std::mutex mutex;
-    std::vector<T> waiting;
+    Mutex mutex;
+    std::vector<T> waiting GUARDED_BY(mutex);
   };
   std::shared_ptr<Queue> queue_;
 };

@@ -7,16 +7,15 @@ constexpr size_t kBlock = 256;
 constexpr int kTriesBeforeSleep = 100;
 }  // namespace
 
-std::unique_lock<std::mutex> Mailbox::lock() {
-  // The lock is only held very briefly, so trying again is faster than putting the thread to sleep.
+void Mailbox::SpinningMutex::lock() {
   for (int i = 0; i < kTriesBeforeSleep; i++)
-    if (std::unique_lock lock(mutex_, std::try_to_lock); lock) return lock;
-  return std::unique_lock(mutex_);
+    if (try_lock()) return;
+  std::mutex::lock();
 }
 
 bool Mailbox::post(Message&& message, bool urgent) {
   {
-    auto held = lock();
+    Lock lock(mutex_);
     if (!closed_) {
       if (!urgent && ordinary_.size() == kBlock) {
         full_.push_back(std::move(ordinary_));
@@ -55,7 +54,7 @@ void Mailbox::deliver(size_t most, const std::function<void(Message&)>& handle) 
     delivered_ = 0;
   }
   if (hasPosts_) {
-    auto held = lock();
+    Lock lock(mutex_);
     urgent.swap(urgent_);
     if (taken_.empty()) {
       if (full_.empty()) {
@@ -77,7 +76,7 @@ void Mailbox::deliver(size_t most, const std::function<void(Message&)>& handle) 
 void Mailbox::close() {
   std::deque<std::vector<Message>> rest;
   {
-    auto held = lock();
+    Lock lock(mutex_);
     closed_ = true;
     hasPosts_ = false;
     wake_ = nullptr;

@@ -7,9 +7,9 @@
 #include <deque>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <vector>
 
+#include "core/Mutex.h"
 #include "core/PlainValues.h"
 
 namespace talvo {
@@ -79,16 +79,21 @@ class Mailbox {
 
  private:
   static void orphan(Message& message);
-  std::unique_lock<std::mutex> lock();
 
-  std::mutex mutex_;
-  std::vector<Message> urgent_;
+  /// The mutex is only held very briefly, so trying again is faster than putting the thread to
+  /// sleep.
+  struct SpinningMutex : std::mutex {
+    void lock();
+  };
+  CheckedMutex<SpinningMutex> mutex_;
+  std::vector<Message> urgent_ GUARDED_BY(mutex_);
   // Ordinary messages, in blocks: the full blocks, and the block that is being filled.
-  std::deque<std::vector<Message>> full_;
-  std::vector<Message> ordinary_;
-  std::vector<Message> spare_;  // an empty block, reused to save an allocation
-  std::function<void()> wake_;
-  bool closed_ = false;
+  std::deque<std::vector<Message>> full_ GUARDED_BY(mutex_);
+  std::vector<Message> ordinary_ GUARDED_BY(mutex_);
+  // An empty block, reused to save an allocation.
+  std::vector<Message> spare_ GUARDED_BY(mutex_);
+  std::function<void()> wake_ GUARDED_BY(mutex_);
+  bool closed_ GUARDED_BY(mutex_) = false;
   std::atomic<bool> hasPosts_ = false;  // changed under the lock, but read by the owner without it
 
   // The block that is being delivered. Only the owner uses it, so it needs no lock.

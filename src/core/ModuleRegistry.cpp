@@ -24,23 +24,23 @@ const Function* Module::function(std::string_view functionName) const {
 }
 
 void ModuleRegistry::add(std::string name, Loader loader) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   loaders_.insert_or_assign(std::move(name), std::move(loader));
 }
 
 void ModuleRegistry::addFinder(std::function<Loader(std::string_view name)> find) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   finders_.push_back(std::move(find));
 }
 
 void ModuleRegistry::onThreadStart(std::function<void()> callback) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   threadStartCallbacks_.push_back(std::move(callback));
 }
 
 void ModuleRegistry::beginThread() {
   ModuleRegistry& registry = Universe::current().process().modules();
-  std::unique_lock lock(registry.mutex_);
+  Lock lock(registry.mutex_);
   auto callbacks = registry.threadStartCallbacks_;
   lock.unlock();
   for (auto& callback : callbacks) callback();
@@ -49,7 +49,7 @@ void ModuleRegistry::beginThread() {
 bool ModuleRegistry::has(std::string_view name) const { return loaderOf(name) != nullptr; }
 
 ModuleRegistry::Loader ModuleRegistry::loaderOf(std::string_view name) const {
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   if (auto found = loaders_.find(name); found != loaders_.end()) return found->second;
   auto finders = finders_;
   lock.unlock();  // a finder may read files

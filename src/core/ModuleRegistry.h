@@ -14,11 +14,11 @@
 
 #include <functional>
 #include <map>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "core/Call.h"
+#include "core/Mutex.h"
 
 namespace talvo {
 
@@ -60,10 +60,10 @@ class ModuleRegistry {
  private:
   Loader loaderOf(std::string_view name) const;
 
-  mutable std::mutex mutex_;
-  std::map<std::string, Loader, std::less<>> loaders_;
-  std::vector<std::function<Loader(std::string_view name)>> finders_;
-  std::vector<std::function<void()>> threadStartCallbacks_;
+  mutable Mutex mutex_;
+  std::map<std::string, Loader, std::less<>> loaders_ GUARDED_BY(mutex_);
+  std::vector<std::function<Loader(std::string_view name)>> finders_ GUARDED_BY(mutex_);
+  std::vector<std::function<void()>> threadStartCallbacks_ GUARDED_BY(mutex_);
 };
 
 }  // namespace talvo

@@ -12,12 +12,12 @@ Process::Process(Options options)
 Process::~Process() = default;
 
 void Process::print(std::string_view line) {
-  std::scoped_lock lock(printing_);
+  Lock lock(printing_);
   if (options_.print) options_.print(line);
 }
 
 void Process::end() {
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   isEnding_ = true;
   auto actions = std::exchange(whenEnding_, {});
   lock.unlock();
@@ -25,7 +25,7 @@ void Process::end() {
 }
 
 void Process::whenEnding(std::function<void()> action) {
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   if (!isEnding_) return whenEnding_.push_back(std::move(action));
   lock.unlock();
   action();

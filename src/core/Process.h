@@ -8,12 +8,12 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
 #include "core/Error.h"
+#include "core/Mutex.h"
 
 namespace talvo {
 
@@ -81,13 +81,13 @@ class Process {
   template <class I>
   void provide(std::shared_ptr<I> service) {
     std::shared_ptr<void> previous = std::move(service);
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     previous.swap(things_[&kTypeTag<I>]);
   }
   /// Returns the platform's implementation of interface I. Raises an Error if none was provided.
   template <class I>
   I& platform() const {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     auto found = things_.find(&kTypeTag<I>);
     if (found == things_.end()) failToUse(typeid(I).name());
     return *static_cast<I*>(found->second.get());
@@ -97,7 +97,7 @@ class Process {
   /// locking.
   template <class T>
   T& shared() {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     auto& thing = things_[&kTypeTag<T>];
     if (!thing) {
       if constexpr (std::is_constructible_v<T, Process&>) {
@@ -114,12 +114,12 @@ class Process {
 
   Options options_;
   double startedAt_;
-  std::mutex printing_;
-  mutable std::recursive_mutex mutex_;
-  std::unordered_map<TypeKey, std::shared_ptr<void>> things_;
+  Mutex printing_;  // held while a message is printed
+  mutable RecursiveMutex mutex_;
+  std::unordered_map<TypeKey, std::shared_ptr<void>> things_ GUARDED_BY(mutex_);
   std::unique_ptr<ModuleRegistry> modules_;
-  std::vector<std::function<void()>> whenEnding_;
-  bool isEnding_ = false;
+  std::vector<std::function<void()>> whenEnding_ GUARDED_BY(mutex_);
+  bool isEnding_ GUARDED_BY(mutex_) = false;
   std::atomic<HostDebugger*> debugger_ = nullptr;
 };
 

@@ -16,23 +16,23 @@ using namespace HxZuSyncTestUtils;
 // The log.
 
 void RecordedRequests::add(const Table& record) const {
-  std::scoped_lock lock(shared_->mutex);
+  Lock lock(shared_->mutex);
   shared_->records.emplace_back(Value(record));
 }
 Table RecordedRequests::all() const {
-  std::scoped_lock lock(shared_->mutex);
+  Lock lock(shared_->mutex);
   Table records;
   for (const PlainValues& record : shared_->records) records.append(record.values()[0]);
   return records;
 }
 
 void PresetAnswers::set(std::string_view request, const Outcome& answer) const {
-  std::scoped_lock lock(shared_->mutex);
+  Lock lock(shared_->mutex);
   shared_->answers.insert_or_assign(std::string(request),
                                     PlainValues::named(answer.status(), answer.values()));
 }
 Outcome PresetAnswers::find(std::string_view request) const {
-  std::scoped_lock lock(shared_->mutex);
+  Lock lock(shared_->mutex);
   auto found = shared_->answers.find(request);
   if (found == shared_->answers.end()) return Outcome::canceled();
   return {found->second.name(), found->second.values()};

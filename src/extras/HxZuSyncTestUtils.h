@@ -11,8 +11,7 @@
 //
 // For a complete simulated service, see service/SimulatedService.h.
 
-#include <mutex>
-
+#include "core/Mutex.h"
 #include "core/PlainValues.h"
 #include "docstore/overlay/ZuDocStore.h"
 #include "sync/HxZuSyncCycle.h"
@@ -28,8 +27,8 @@ class RecordedRequests {
 
  private:
   struct Shared {
-    std::mutex mutex;
-    std::vector<PlainValues> records;
+    Mutex mutex;
+    std::vector<PlainValues> records GUARDED_BY(mutex);
   };
   const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
 };
@@ -44,8 +43,9 @@ class PresetAnswers {
 
  private:
   struct Shared {
-    std::mutex mutex;
-    std::map<std::string, PlainValues, std::less<>> answers;  // named by their status
+    Mutex mutex;
+    /// The values are named by the answers' statuses.
+    std::map<std::string, PlainValues, std::less<>> answers GUARDED_BY(mutex);
   };
   const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
 };

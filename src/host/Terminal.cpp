@@ -105,7 +105,7 @@ void Terminal::wake() const { eventfd_write(wake_, 1); }
 void Terminal::report(std::string_view line) {
   const bool isOnScreen = isatty(STDERR_FILENO);
   if (isOurs_ && isOnScreen && isatty(STDOUT_FILENO)) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     reports_.emplace_back(line);
     wake();
   } else {
@@ -124,7 +124,7 @@ void Terminal::write(std::string_view text) const {
 void Terminal::print(const std::vector<std::string>& lines, const std::string& topic) {
   std::vector<std::string> reports;
   {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     reports.swap(reports_);
   }
   if (lines.empty() && reports.empty()) return;

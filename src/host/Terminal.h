@@ -6,12 +6,12 @@
 #include <termios.h>
 
 #include <atomic>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "core/Mutex.h"
 #include "core/Universe.h"
 #include "tools/prompt/DrawPicture.h"
 #include "tools/prompt/LineEditor.h"
@@ -81,8 +81,8 @@ class Terminal {
   std::string lastTopic_;
   size_t lastRows_ = 0;
 
-  std::mutex mutex_;
-  std::vector<std::string> reports_;
+  Mutex mutex_;
+  std::vector<std::string> reports_ GUARDED_BY(mutex_);
 
   const int end_;  // an event that ends the watcher thread
   std::thread watcher_;

@@ -1,8 +1,8 @@
 #include "kernel/NyConfiguration.h"
 
 #include <map>
-#include <mutex>
 
+#include "core/Mutex.h"
 #include "core/PlainValues.h"
 #include "core/Universe.h"
 #include "kernel/NySerializeConfiguration.h"
@@ -16,7 +16,7 @@ namespace {
 
 struct Shared {
   std::map<std::string, PlainValues, std::less<>> sections;  // set before other threads start
-  std::mutex updating;
+  Mutex updating;
 };
 
 Shared& shared() { return Universe::current().process().shared<Shared>(); }
@@ -86,7 +86,7 @@ Table section(std::string_view name) {
 }
 
 Outcome update(const std::function<void(Configuration&)>& change) {
-  std::scoped_lock lock(shared().updating);
+  Lock lock(shared().updating);
   std::string path = kernelFile();
   Configuration configuration;
   try {

@@ -6,9 +6,9 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
-#include <mutex>
 #include <thread>
 
+#include "core/Mutex.h"
 #include "kernel/NyUri.h"
 #include "net/HxHttpClientHeaderParser.h"
 #include "platform/Files.h"
@@ -231,7 +231,7 @@ class CurlHttp::Loop {
 
   void add(std::shared_ptr<Transfer> transfer) {
     {
-      std::scoped_lock lock(mutex_);
+      Lock lock(mutex_);
       new_.push_back(std::move(transfer));
     }
     wake();
@@ -256,7 +256,7 @@ class CurlHttp::Loop {
   }
 
   void begin() {
-    std::unique_lock lock(mutex_);
+    Lock lock(mutex_);
     auto beginning = std::exchange(new_, {});
     lock.unlock();
     for (auto& transfer : beginning) {
@@ -299,8 +299,8 @@ class CurlHttp::Loop {
   const std::shared_ptr<Files> files_;
   const std::string folder_;
   CURLM* const multi_ = (curl_global_init(CURL_GLOBAL_DEFAULT), curl_multi_init());
-  std::mutex mutex_;
-  std::vector<std::shared_ptr<Transfer>> new_;
+  Mutex mutex_;
+  std::vector<std::shared_ptr<Transfer>> new_ GUARDED_BY(mutex_);
   std::atomic<bool> isEnding_ = false;
   std::map<CURL*, std::shared_ptr<Transfer>> transfers_;
   std::thread thread_{[this] { run(); }};

@@ -2,12 +2,11 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <condition_variable>
 #include <filesystem>
 #include <future>
-#include <mutex>
 #include <thread>
 
+#include "core/Mutex.h"
 #include "net/CurlHttp.h"
 #include "net/HttpServer.h"
 #include "platform/linux/LinuxFiles.h"
@@ -23,12 +22,12 @@ class Exchange {
  public:
   Exchange(CurlHttp& http, HttpRequest request, HxHttpClientImp_native::Options options = {})
       : running_(http.getOrPut(std::move(request), options, [this](auto event) {
-          std::scoped_lock lock(mutex_);
+          Lock lock(mutex_);
           if (auto* progress = std::get_if<HxHttpClientImp_native::Progress>(&event)) {
             received = progress->received;
           } else {
             last_ = std::move(event);
-            isOver_.notify_one();
+            isOver_.notifyOne();
           }
         })) {}
 
@@ -40,13 +39,13 @@ class Exchange {
 
  private:
   HxHttpClientImp_native::Event last() {
-    std::unique_lock lock(mutex_);
-    isOver_.wait(lock, [this] { return last_.has_value(); });
+    Lock lock(mutex_);
+    while (!last_) isOver_.wait(mutex_);
     return *last_;
   }
-  std::mutex mutex_;
-  std::condition_variable isOver_;
-  std::optional<HxHttpClientImp_native::Event> last_;
+  Mutex mutex_;
+  Condition isOver_;
+  std::optional<HxHttpClientImp_native::Event> last_ GUARDED_BY(mutex_);
   std::shared_ptr<void> running_;
 };
 

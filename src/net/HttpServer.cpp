@@ -6,12 +6,12 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <thread>
 
 #include "core/Error.h"
+#include "core/Mutex.h"
 
 namespace talvo {
 
@@ -32,13 +32,13 @@ struct Exchange {
   std::string body;
   size_t received = 0;  // of the body
 
-  std::mutex mutex;
-  MHD_Connection* waiting = nullptr;  // the connection, while it is suspended
-  std::optional<HttpResponse> response;
+  Mutex mutex;
+  MHD_Connection* waiting GUARDED_BY(mutex) = nullptr;  // the connection, while it is suspended
+  std::optional<HttpResponse> response;  // only read once the connection has been resumed
 
   /// Resumes the connection, if it still waits. Without an answer the connection is closed.
   void resume(std::optional<HttpResponse> answer) {
-    std::scoped_lock lock(mutex);
+    Lock lock(mutex);
     if (!waiting) return;
     response = std::move(answer);
     MHD_resume_connection(std::exchange(waiting, nullptr));
@@ -99,7 +99,7 @@ class HttpServer::Daemon {
     if (!daemon_) throw Error("Nothing can be served at port " + std::to_string(port));
   }
   ~Daemon() {
-    std::unique_lock lock(mutex_);
+    Lock lock(mutex_);
     isEnding_ = true;
     auto waiting = std::exchange(waiting_, {});
     lock.unlock();
@@ -164,10 +164,11 @@ class HttpServer::Daemon {
     exchange->stage = Exchange::Stage::dispatched;
     exchange->request.body = std::move(exchange->body);
     {
-      std::scoped_lock lock(mutex_);
+      Lock lock(mutex_);
       if (isEnding_) return MHD_NO;
       waiting_.insert(exchange);
       MHD_suspend_connection(connection);
+      Lock lockOfExchange(exchange->mutex);
       exchange->waiting = connection;
     }
     handler_(std::move(exchange->request),
@@ -176,7 +177,7 @@ class HttpServer::Daemon {
   }
   void release(const Shared& exchange) {
     received_ -= exchange->received;
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     waiting_.erase(exchange);
   }
 
@@ -184,9 +185,9 @@ class HttpServer::Daemon {
   const RequestFilter accepts_;
   const size_t most_;
   size_t received_ = 0;  // bytes of all present bodies; only for the server's thread
-  std::mutex mutex_;
-  bool isEnding_ = false;
-  std::set<Shared> waiting_;
+  Mutex mutex_;
+  bool isEnding_ GUARDED_BY(mutex_) = false;
+  std::set<Shared> waiting_ GUARDED_BY(mutex_);
   MHD_Daemon* daemon_;
 };
 

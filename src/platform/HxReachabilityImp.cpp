@@ -3,10 +3,10 @@
 namespace talvo {
 
 std::shared_ptr<void> HxReachabilityImp::hostIsReachable(std::string host, Handler handler) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   auto watch = watches_.insert(watches_.end(), {std::move(host), std::move(handler)});
   std::shared_ptr<void> handle(&*watch, [this, watch](void*) {
-    std::scoped_lock lockToErase(mutex_);
+    Lock lockToErase(mutex_);
     watches_.erase(watch);
   });
   watch->handler(statusOf(watch->host));
@@ -14,7 +14,7 @@ std::shared_ptr<void> HxReachabilityImp::hostIsReachable(std::string host, Handl
 }
 
 void HxReachabilityImp::networkChanged() {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   for (const Watch& watch : watches_) watch.handler(statusOf(watch.host));
 }
 

@@ -6,8 +6,9 @@
 #include <functional>
 #include <list>
 #include <memory>
-#include <mutex>
 #include <string>
+
+#include "core/Mutex.h"
 
 namespace talvo {
 
@@ -37,8 +38,8 @@ class HxReachabilityImp {
     std::string host;
     Handler handler;
   };
-  std::mutex mutex_;
-  std::list<Watch> watches_;
+  Mutex mutex_;
+  std::list<Watch> watches_ GUARDED_BY(mutex_);
 };
 
 }  // namespace talvo

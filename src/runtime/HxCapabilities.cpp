@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <map>
-#include <mutex>
 #include <vector>
 
 #include "core/HxArguments.h"
 #include "core/ModuleRegistry.h"
+#include "core/Mutex.h"
 #include "core/Universe.h"
 
 namespace talvo::HxCapabilities {
@@ -20,9 +20,9 @@ struct Filter {
 };
 
 struct Store {
-  std::mutex mutex;
-  std::map<std::string, std::string, std::less<>> capabilities;
-  std::map<std::string, std::vector<Filter>, std::less<>> chains;
+  Mutex mutex;
+  std::map<std::string, std::string, std::less<>> capabilities GUARDED_BY(mutex);
+  std::map<std::string, std::vector<Filter>, std::less<>> chains GUARDED_BY(mutex);
 };
 
 Store& store() { return Universe::current().process().shared<Store>(); }
@@ -36,7 +36,7 @@ Value orAbsent(const std::optional<std::string_view>& text) {
 void setCapability(std::string_view name, std::optional<std::string_view> value) {
   HxArguments::check(Values{name, orAbsent(value)}, {"+string", "?+string"});
   Store& shared = store();
-  std::scoped_lock lock(shared.mutex);
+  Lock lock(shared.mutex);
   if (value) {
     shared.capabilities.insert_or_assign(std::string(name), *value);
   } else {
@@ -47,7 +47,7 @@ void setCapability(std::string_view name, std::optional<std::string_view> value)
 std::optional<std::string> getCapability(std::string_view name) {
   HxArguments::check(Value(name), {"+string"});
   Store& shared = store();
-  std::scoped_lock lock(shared.mutex);
+  Lock lock(shared.mutex);
   auto found = shared.capabilities.find(name);
   if (found == shared.capabilities.end()) return std::nullopt;
   return found->second;
@@ -67,7 +67,7 @@ void addFilter(std::string_view filterName, std::string_view clientId,
   }
 
   Store& shared = store();
-  std::scoped_lock lock(shared.mutex);
+  Lock lock(shared.mutex);
   std::vector<Filter>& chain = shared.chains[std::string(filterName)];
   auto place = std::ranges::find(chain, clientId, &Filter::clientId);
   if (!selector) {
@@ -84,7 +84,7 @@ Values callFilters(std::string_view filterName, Values values) {
   std::vector<Filter> chain;
   {
     Store& shared = store();
-    std::scoped_lock lock(shared.mutex);
+    Lock lock(shared.mutex);
     auto found = shared.chains.find(filterName);
     if (found != shared.chains.end()) chain = found->second;
   }

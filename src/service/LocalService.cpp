@@ -1,6 +1,7 @@
 #include "service/LocalService.h"
 
 #include "core/Inbox.h"
+#include "core/Mutex.h"
 #include "platform/Threads.h"
 #include "runtime/workers/HxMessagingProcessor.h"
 
@@ -12,7 +13,7 @@ struct LocalService::Relay : std::enable_shared_from_this<Relay> {
       : process(process), options(std::move(options)) {}
 
   void serve(HttpRequest request, HttpAnswer answer) {
-    std::unique_lock lock(mutex);
+    Lock lock(mutex);
     if (!handler) {
       waiting.emplace_back(std::move(request), std::move(answer));
       return;
@@ -32,7 +33,7 @@ struct LocalService::Relay : std::enable_shared_from_this<Relay> {
     open();
     Inbox<std::monostate> ending("cloud::LocalService",
                                  [](std::monostate) { Universe::current().requestEnd(); });
-    std::scoped_lock lock(mutex);
+    Lock lock(mutex);
     end = ending.sender();
     if (isEnding) end({});
   }
@@ -51,7 +52,7 @@ struct LocalService::Relay : std::enable_shared_from_this<Relay> {
         return emptyAnswer(503);
       };
     }
-    std::scoped_lock lock(mutex);
+    Lock lock(mutex);
     for (auto& [request, answer] : std::exchange(waiting, {}))
       made(std::move(request), std::move(answer));
     handler = std::move(made);
@@ -59,12 +60,12 @@ struct LocalService::Relay : std::enable_shared_from_this<Relay> {
 
   Process& process;
   const Service::Options options;
-  std::mutex mutex;
-  bool hasThread = false;
-  bool isEnding = false;
-  std::vector<std::pair<HttpRequest, HttpAnswer>> waiting;
-  HttpHandler handler;
-  std::function<void(std::monostate)> end;
+  Mutex mutex;
+  bool hasThread GUARDED_BY(mutex) = false;
+  bool isEnding GUARDED_BY(mutex) = false;
+  std::vector<std::pair<HttpRequest, HttpAnswer>> waiting GUARDED_BY(mutex);
+  HttpHandler handler GUARDED_BY(mutex);
+  std::function<void(std::monostate)> end GUARDED_BY(mutex);
   // Only for the service's own thread.
   std::function<void(std::monostate)> retryOpening;
   bool isOpen = false;
@@ -85,7 +86,7 @@ LocalService::LocalService(Process& process, Service::Options options,
                            std::shared_ptr<HxHttpClientImp_native> others)
     : others_(std::move(others)), relay_(std::make_shared<Relay>(process, std::move(options))) {
   HxMessagingProcessor::whenAllHaveEnded(process, [relay = relay_] {
-    std::scoped_lock lock(relay->mutex);
+    Lock lock(relay->mutex);
     relay->isEnding = true;
     if (relay->end) relay->end({});
   });
@@ -97,7 +98,7 @@ std::shared_ptr<void> LocalService::getOrPut(HttpRequest request, Options option
     return others_->getOrPut(std::move(request), options, std::move(handler));
 
   {
-    std::scoped_lock lock(relay_->mutex);
+    Lock lock(relay_->mutex);
     if (!std::exchange(relay_->hasThread, true))
       relay_->process.platform<Threads>().start("cloud service",
                                                 [relay = relay_] { relay->begin(); });

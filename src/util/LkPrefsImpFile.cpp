@@ -33,7 +33,7 @@ void LkPrefsImpFile::read() {
   }
   try {
     Table stored = LkTableArchiving::simpleTableFromChunkString(text).valuesOrThrow()[0].table();
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     for (auto [key, value] : stored) values_.try_emplace(std::string(key.text()), value);
     isRead_ = true;
   } catch (const Error& error) {
@@ -50,7 +50,7 @@ void LkPrefsImpFile::putAside() {
 }
 
 Value LkPrefsImpFile::getValue(std::string_view key) const {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   auto found = values_.find(key);
   return found == values_.end() ? Value() : found->second.values()[0];
 }
@@ -58,11 +58,11 @@ Value LkPrefsImpFile::getValue(std::string_view key) const {
 Value LkPrefsImpFile::setValue(std::string_view key, const Value& value) {
   if (value.kind() > Value::Kind::text)
     throw Error("prefs values must be scalar types only (boolean, number, string)");
-  std::scoped_lock writing(writing_);
+  Lock writing(writing_);
   const Value previous = getValue(key);
   {
     // Keep a removed key with an absent value. Otherwise reading the file later would restore it.
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     values_.insert_or_assign(std::string(key), PlainValues(value));
   }
   if (!isRead_) read();
@@ -72,7 +72,7 @@ Value LkPrefsImpFile::setValue(std::string_view key, const Value& value) {
 }
 
 bool LkPrefsImpFile::recover() {
-  std::scoped_lock writing(writing_);
+  Lock writing(writing_);
   if (isCurrent_) return true;
   if (!isRead_) read();
   return isCurrent_ = isRead_ && write();
@@ -80,7 +80,10 @@ bool LkPrefsImpFile::recover() {
 
 bool LkPrefsImpFile::write() {
   Table table;
-  for (auto& [key, value] : values_) table.set(key, value.values()[0]);
+  {
+    Lock lock(mutex_);
+    for (auto& [key, value] : values_) table.set(key, value.values()[0]);
+  }
   Outcome written = LkFileUtils::mkdir(folder_);
   if (written.isData())
     written = LkFileUtils::replaceFile(file_, LkTableArchiving::simpleTableToChunkString(table));

@@ -10,10 +10,10 @@
 
 #include <atomic>
 #include <map>
-#include <mutex>
 #include <set>
 #include <string>
 
+#include "core/Mutex.h"
 #include "core/PlainValues.h"
 
 namespace talvo {
@@ -34,19 +34,20 @@ class LkPrefsImpFile {
   bool recover();
 
  private:
-  void read();
-  void putAside();
-  bool write();
-  void report(const std::string& message);
+  void read() REQUIRES(writing_);
+  void putAside() REQUIRES(writing_);
+  bool write() REQUIRES(writing_);
+  void report(const std::string& message) REQUIRES(writing_);
 
   const std::string folder_;
   const std::string file_;
-  std::mutex writing_;  // held while the file is read or written, and to change values_
-  bool isRead_ = false;
+  Mutex writing_;  // held while the file is read or written, and while a value is changed
+  bool isRead_ GUARDED_BY(writing_) = false;
   std::atomic<bool> isCurrent_ = false;
-  std::set<std::string> reported_;  // messages since the last success, to log each only once
-  mutable std::mutex mutex_;
-  std::map<std::string, PlainValues, std::less<>> values_;
+  // Messages since the last success, to log each only once.
+  std::set<std::string> reported_ GUARDED_BY(writing_);
+  mutable Mutex mutex_;
+  std::map<std::string, PlainValues, std::less<>> values_ GUARDED_BY(mutex_);
 };
 
 }  // namespace talvo

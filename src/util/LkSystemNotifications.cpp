@@ -1,5 +1,7 @@
 #include "util/LkSystemNotifications.h"
 
+#include "core/Mutex.h"
+
 namespace talvo {
 
 namespace {
@@ -8,22 +10,22 @@ namespace {
 class Listeners {
  public:
   void add(std::shared_ptr<Mailbox> mailbox) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     mailboxes_.push_back(std::move(mailbox));
   }
   void remove(const std::shared_ptr<Mailbox>& mailbox) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     std::erase(mailboxes_, mailbox);
   }
   void broadcast(const PlainValues& notification) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     for (auto& mailbox : mailboxes_)
       mailbox->post(Message(Message::Kind::notification, notification));
   }
 
  private:
-  std::mutex mutex_;
-  std::vector<std::shared_ptr<Mailbox>> mailboxes_;
+  Mutex mutex_;
+  std::vector<std::shared_ptr<Mailbox>> mailboxes_ GUARDED_BY(mutex_);
 };
 
 /// A thread's events, by the names of their notifications.

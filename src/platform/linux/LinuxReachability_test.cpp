@@ -8,7 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <condition_variable>
+#include "core/Mutex.h"
 
 namespace talvo {
 namespace {
@@ -18,15 +18,15 @@ constexpr int kNoNetworkOfItsOwn = 77;
 /// Waits for a change of the network, in a process with its own network. Returns the exit code.
 int hearOfTheLoopbackGoingUp() {
   if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return kNoNetworkOfItsOwn;
-  std::mutex mutex;
-  std::condition_variable changed;
+  Mutex mutex;
+  Condition changed;
   std::string local, outside;
   LinuxReachability reachability;
   auto keep = [&](std::string& place) {
     return [&](const std::string& status) {
-      std::scoped_lock lock(mutex);
+      Lock lock(mutex);
       place = status;
-      changed.notify_all();
+      changed.notifyAll();
     };
   };
   auto first = reachability.hostIsReachable("api.localhost", keep(local));
@@ -39,8 +39,10 @@ int hearOfTheLoopbackGoingUp() {
   int control = socket(AF_INET, SOCK_DGRAM, 0);
   if (ioctl(control, SIOCSIFFLAGS, &request) != 0) return 2;
   close(control);
-  std::unique_lock lock(mutex);
-  if (!changed.wait_for(lock, std::chrono::seconds(10), [&] { return local == "wifi"; })) return 3;
+  Lock lock(mutex);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  while (local != "wifi")
+    if (!changed.waitUntil(mutex, end)) return 3;
   return outside == "unreachable" ? 0 : 4;
 }
 

@@ -32,8 +32,10 @@ void ThreadLoop::wake() {
   if (woken_.exchange(true) || !asleep_) return;
   // Taking the lock makes sure that the thread has either seen the flag or is sleeping. Release it
   // before waking the thread, which would otherwise have to wait for the lock.
-  { std::scoped_lock lock(mutex_); }
-  wakeUp_.notify_one();
+  {
+    Lock lock(mutex_);
+  }
+  wakeUp_.notifyOne();
 }
 
 void ThreadLoop::run() {
@@ -58,10 +60,12 @@ void ThreadLoop::sleepUntil(double due) {
   while (!woken_ && clock.monotonic() < pauseEnd) {
   }
   if (!woken_) {
-    std::unique_lock lock(mutex_);
+    Lock lock(mutex_);
     asleep_ = true;
     double wait = std::min(due - clock.monotonic(), kLongestSleep);
-    wakeUp_.wait_for(lock, std::chrono::duration<double>(wait), [this] { return woken_.load(); });
+    const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(wait);
+    while (!woken_ && wakeUp_.waitUntil(mutex_, end)) {
+    }
     asleep_ = false;
   }
   woken_ = false;
@@ -75,9 +79,12 @@ LinuxThreads::LinuxThreads(Process& process, double patience)
 LinuxThreads::~LinuxThreads() {
   process_.end();
   // Threads may start other threads until the last one has ended.
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   while (!threads_.empty()) {
-    if (!hasEnded_.wait_for(lock, patience_, [this] { return !ended_.empty(); })) {
+    const auto end = std::chrono::steady_clock::now() + patience_;
+    while (ended_.empty() && hasEnded_.waitUntil(mutex_, end)) {
+    }
+    if (ended_.empty()) {
       for (const Started& thread : threads_)
         process_.print("The thread " + thread.name + " hangs; the program exits without it");
       std::_Exit(EXIT_FAILURE);
@@ -98,7 +105,7 @@ void LinuxThreads::joinEnded() {
 
 void LinuxThreads::start(std::string name, std::function<void()> begin,
                          std::function<void()> ended) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   joinEnded();
   auto run = [this, name, begin = std::move(begin), ended = std::move(ended)]() mutable {
     pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
@@ -111,9 +118,9 @@ void LinuxThreads::start(std::string name, std::function<void()> begin,
       loop.run();
     }
     if (ended) ended();
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     ended_.push_back(std::this_thread::get_id());
-    hasEnded_.notify_one();
+    hasEnded_.notifyOne();
   };
   threads_.push_back({std::move(name), std::thread(std::move(run))});
 }

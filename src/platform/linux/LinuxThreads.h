@@ -4,12 +4,11 @@
 
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <functional>
 #include <list>
-#include <mutex>
 #include <thread>
 
+#include "core/Mutex.h"
 #include "core/Universe.h"
 #include "platform/Threads.h"
 
@@ -39,8 +38,8 @@ class ThreadLoop {
   void wake();
   void sleepUntil(double due);
 
-  std::mutex mutex_;
-  std::condition_variable wakeUp_;
+  Mutex mutex_;
+  Condition wakeUp_;
   std::atomic<bool> woken_ = false;
   std::atomic<bool> asleep_ = false;
   Universe universe_;
@@ -66,14 +65,14 @@ class LinuxThreads final : public Threads {
     std::string name;
     std::thread thread;
   };
-  void joinEnded();
+  void joinEnded() REQUIRES(mutex_);
 
   Process& process_;
   const std::chrono::duration<double> patience_;
-  std::mutex mutex_;
-  std::condition_variable hasEnded_;  // notified when a thread has ended
-  std::list<Started> threads_;
-  std::list<std::thread::id> ended_;
+  Mutex mutex_;
+  Condition hasEnded_;  // notified when a thread has ended
+  std::list<Started> threads_ GUARDED_BY(mutex_);
+  std::list<std::thread::id> ended_ GUARDED_BY(mutex_);
 };
 
 }  // namespace talvo

@@ -9,6 +9,7 @@
 #include <ctime>
 
 #include "core/HxDebugTraceback.h"
+#include "core/Mutex.h"
 #include "platform/linux/LinuxThreads.h"
 
 namespace talvo {
@@ -24,9 +25,9 @@ struct TargetThread {
   ~TargetThread() { sem_destroy(&answered); }
 
   const pthread_t thread = pthread_self();
-  std::mutex mutex;  // allows one request at a time
-  bool isAlive = true;
-  bool isAnswerPending = false;
+  Mutex mutex;  // allows one request at a time
+  bool isAlive GUARDED_BY(mutex) = true;
+  bool isAnswerPending GUARDED_BY(mutex) = false;
   sem_t answered;
   const void* addresses[100];
   size_t count = 0;
@@ -43,7 +44,7 @@ void answer(int, siginfo_t* signal, void*) {
 }
 
 std::string ask(TargetThread& target) {
-  std::scoped_lock lock(target.mutex);
+  Lock lock(target.mutex);
   if (!target.isAlive) return {};
   if (target.isAnswerPending && sem_trywait(&target.answered) == 0)
     target.isAnswerPending = false;  // too late
@@ -79,7 +80,7 @@ struct Readable final : ModuleState {
     maskSignal(SIG_UNBLOCK);
   }
   ~Readable() override {
-    std::scoped_lock lock(target->mutex);
+    Lock lock(target->mutex);
     target->isAlive = false;
     maskSignal(SIG_BLOCK);  // ignore requests that come too late
   }

@@ -4,6 +4,7 @@
 
 #include "core/HxTimer.h"
 #include "core/ModuleRegistry.h"
+#include "core/Mutex.h"
 #include "core/Universe.h"
 #include "platform/Threads.h"
 #include "runtime/workers/HxRequestDispatcher.h"
@@ -18,13 +19,13 @@ class Workers {
  public:
   explicit Workers(Process& process) : process_(process), ending_(process) {
     process.whenEnding([this] {
-      std::scoped_lock lock(mutex_);
+      Lock lock(mutex());
       ending_.begin();
     });
   }
 
   std::shared_ptr<Worker> addClient(const std::string& id) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex());
     std::shared_ptr<Worker> worker = workerFor(id);
     ++worker->clients;
     if (isOn(*worker)) ++worker->ownClients;
@@ -32,22 +33,22 @@ class Workers {
   }
 
   void removeClient(Worker& worker) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex());
     if (isOn(worker)) --worker.ownClients;
     if (--worker.clients == 0) worker.release();
   }
 
   void retire(Worker& worker) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex());
     worker.isRetired = true;
   }
   bool isRetired(const Worker& worker) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex());
     return worker.isRetired;
   }
 
   void whenAllHaveEnded(std::function<void()> action) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex());
     ending_.whenAllHaveEnded(std::move(action));
   }
 
@@ -58,9 +59,9 @@ class Workers {
   /// Whether the calling thread is the worker's own.
   static bool isOn(const Worker& worker) { return Universe::current().name() == worker.id; }
 
-  // These functions are called while `mutex_` is locked.
+  Mutex& mutex() __attribute__((lock_returned(kAllWorkers))) { return mutex_; }
 
-  std::shared_ptr<Worker> workerFor(const std::string& id) {
+  std::shared_ptr<Worker> workerFor(const std::string& id) REQUIRES(kAllWorkers) {
     auto found = workers_.find(id);
     if (found != workers_.end() && !found->second.back()->isRetired) return found->second.back();
     auto worker = std::make_shared<Worker>(id);
@@ -76,14 +77,14 @@ class Workers {
     return worker;
   }
 
-  void start(const std::shared_ptr<Worker>& worker) {
+  void start(const std::shared_ptr<Worker>& worker) REQUIRES(kAllWorkers) {
     process_.platform<Threads>().start(
         worker->id, [this, worker] { begin(worker); }, [this, id = worker->id] { ended(id); });
     ending_.started(worker);
   }
 
   /// Ends the calling thread, which is the worker's.
-  static void end(Worker& worker) {
+  static void end(Worker& worker) REQUIRES(kAllWorkers) {
     worker.isRetired = worker.isEnding = true;
     Universe::current().requestEnd();
   }
@@ -103,7 +104,7 @@ class Workers {
       loadInitModule(worker->id);
     } catch (...) {
       process_.print("Worker " + worker->id + " failed to start: " + currentErrorMessage());
-      std::scoped_lock lock(mutex_);
+      Lock lock(mutex());
       end(*worker);
     }
   }
@@ -122,12 +123,12 @@ class Workers {
   void endWhenDone(const std::shared_ptr<Worker>& worker) {
     using enum HxRequestDispatcher::Cancelable;
     HxRequestDispatcher::whenAllAreAnswered(yes, [this, worker] {
-      std::scoped_lock lock(mutex_);
+      Lock lock(mutex());
       if (worker->clients == 0 && worker->releases == 0) end(*worker);
     });
     // If the process is ending, requests that can be canceled don't keep the worker running.
     HxRequestDispatcher::whenAllAreAnswered(no, [this, worker] {
-      std::scoped_lock lock(mutex_);
+      Lock lock(mutex());
       if (worker->releases > 0) return;
       ending_.answered(*worker, Universe::current().messagesDelivered());
       if (ending_.mustEnd(*worker)) end(*worker);
@@ -137,12 +138,12 @@ class Workers {
 
   void handleRelease(const std::shared_ptr<Worker>& worker) {
     {
-      std::scoped_lock lock(mutex_);
+      Lock lock(mutex());
       --worker->releases;
       if (!ending_.startTimeLimit(*worker)) return;
     }
     HxTimer::afterDelayDo(ProcessEnding::kTimeLimit, [this, worker] {
-      std::scoped_lock lock(mutex_);
+      Lock lock(mutex());
       ending_.reportUnfinished(*worker);
       end(*worker);
     });
@@ -151,7 +152,7 @@ class Workers {
   /// Called when the worker's thread has gone, on any thread. Starts the next worker with this id
   /// that is needed.
   void ended(const std::string& id) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex());
     WorkerQueue& queue = workers_.at(id);
     ending_.ended(*queue.front());
     do queue.pop_front();
@@ -160,7 +161,7 @@ class Workers {
     ending_.advance();
   }
 
-  bool startNext(const std::shared_ptr<Worker>& worker) {
+  bool startNext(const std::shared_ptr<Worker>& worker) REQUIRES(kAllWorkers) {
     try {
       if (worker->clients > 0 || worker->hasWork()) return start(worker), true;
     } catch (...) {
@@ -171,9 +172,9 @@ class Workers {
   }
 
   Process& process_;
-  std::mutex mutex_;
-  std::map<std::string, WorkerQueue> workers_;
-  ProcessEnding ending_;
+  Mutex mutex_;
+  std::map<std::string, WorkerQueue> workers_ GUARDED_BY(kAllWorkers);
+  ProcessEnding ending_ GUARDED_BY(kAllWorkers);
 };
 
 Workers& workers() { return Universe::current().process().shared<Workers>(); }

@@ -29,7 +29,6 @@ void ProcessEnding::advance() {
     for (auto& action : std::exchange(whenAllHaveEnded_, {})) action();
     return;
   }
-  auto isBusy = [](const Running& running) { return running.isAsked || running.worker->isEnding; };
   if (std::ranges::any_of(running_, isBusy)) return;  // this function is called again later
   if (!std::ranges::all_of(running_, &Running::isQuiet) && questionsLeft_ > 0) {
     --questionsLeft_;
@@ -38,14 +37,19 @@ void ProcessEnding::advance() {
   }
   isTooLateToStart_ = true;
   questionsLeft_ = kQuestions;
-  auto first = std::ranges::min_element(running_, {}, [](const Running& running) {
+  auto priority = [](const Running& running) REQUIRES(kAllWorkers) {
     const Worker& worker = *running.worker;
     // A worker without clients is still answering another worker. It ends by itself when that one
     // has.
     return std::pair(worker.clients == 0, worker.clients - worker.ownClients);
-  });
+  };
+  auto first = std::ranges::min_element(running_, {}, priority);
   first->mustEnd = true;
   ask(*first);
+}
+
+bool ProcessEnding::isBusy(const Running& running) {
+  return running.isAsked || running.worker->isEnding;
 }
 
 void ProcessEnding::ask(Running& running) {

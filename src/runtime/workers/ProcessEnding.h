@@ -6,7 +6,7 @@
 // one another. They are ended one by one.
 //
 // This class only decides. HxMessagingProcessor.cpp runs the threads, and tells this class what
-// happens to them. It calls all functions while it holds its lock.
+// happens to them.
 
 #include <functional>
 #include <memory>
@@ -22,16 +22,16 @@ class ProcessEnding {
   explicit ProcessEnding(Process& process) : process_(process) {}
 
   void started(std::shared_ptr<Worker> worker);
-  void ended(const Worker& worker);
+  void ended(const Worker& worker) REQUIRES(kAllWorkers);
   /// Called when the process begins to end.
-  void begin();
+  void begin() REQUIRES(kAllWorkers);
   /// Decides what to do next. Called when a worker has started, ended or answered.
-  void advance();
+  void advance() REQUIRES(kAllWorkers);
 
   /// Returns whether new workers aren't allowed to start any more.
   bool isTooLateToStart() const noexcept { return isTooLateToStart_; }
   /// Calls `action` when the process is ending and no worker is left.
-  void whenAllHaveEnded(std::function<void()> action);
+  void whenAllHaveEnded(std::function<void()> action) REQUIRES(kAllWorkers);
 
   /// Called when a worker has finished all its requests. `messages` is the number of messages that
   /// it has received so far.
@@ -57,7 +57,8 @@ class ProcessEnding {
     uint64_t messages = 0;  // how many it had received at its latest answer
   };
   Running& find(const Worker& worker);
-  static void ask(Running& running);
+  static bool isBusy(const Running& running) REQUIRES(kAllWorkers);
+  static void ask(Running& running) REQUIRES(kAllWorkers);
 
   /// How many times all workers are asked. If messages still arrive after that, the workers are
   /// ended anyway.

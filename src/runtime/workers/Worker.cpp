@@ -7,7 +7,7 @@ namespace talvo {
 void Worker::send(Message message) {
   Mailbox* mailbox = mailbox_.load(std::memory_order_acquire);
   if (!mailbox) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     mailbox = mailbox_.load(std::memory_order_relaxed);
     if (!mailbox) {
       waiting_.push_back(std::move(message));
@@ -18,7 +18,7 @@ void Worker::send(Message message) {
 }
 
 void Worker::open(std::shared_ptr<Mailbox> mailbox) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   for (Message& message : waiting_) mailbox->post(std::move(message));
   waiting_.clear();
   kept_ = std::move(mailbox);
@@ -32,7 +32,7 @@ void Worker::orphanRequests() {
 }
 
 bool Worker::hasWork() {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   return std::ranges::any_of(waiting_, [](const Message& message) {
     return message.kind == Message::Kind::request &&
            !(message.name() == "_notifyWhenReady" && message.request->isCanceled);

@@ -4,8 +4,14 @@
 // still send messages to it.
 
 #include "core/Mailbox.h"
+#include "core/Mutex.h"
 
 namespace talvo {
+
+/// The name by which the compiler knows the mutex for all workers of a process. The mutex itself is
+/// in HxMessagingProcessor.cpp.
+inline constexpr struct __attribute__((capability("mutex"))) {
+} kAllWorkers;
 
 class Worker {
  public:
@@ -23,21 +29,19 @@ class Worker {
 
   const std::string id;
 
-  // The rest is only used while the lock in HxMessagingProcessor.cpp is held.
-
   /// Makes the worker check whether it is done, and end if it is.
-  void release();
+  void release() REQUIRES(kAllWorkers);
 
-  bool isRetired = false;  // accepts no more clients
-  bool isEnding = false;   // its thread is ending
-  unsigned clients = 0;
-  unsigned ownClients = 0;  // those of them that are on its own thread
-  unsigned releases = 0;    // `release` messages that haven't arrived yet
+  bool isRetired GUARDED_BY(kAllWorkers) = false;  // accepts no more clients
+  bool isEnding GUARDED_BY(kAllWorkers) = false;   // its thread is ending
+  unsigned clients GUARDED_BY(kAllWorkers) = 0;
+  unsigned ownClients GUARDED_BY(kAllWorkers) = 0;  // those of them that are on its own thread
+  unsigned releases GUARDED_BY(kAllWorkers) = 0;    // `release` messages that haven't arrived yet
 
  private:
-  std::mutex mutex_;
-  std::deque<Message> waiting_;
-  std::shared_ptr<Mailbox> kept_;
+  Mutex mutex_;
+  std::deque<Message> waiting_ GUARDED_BY(mutex_);
+  std::shared_ptr<Mailbox> kept_ GUARDED_BY(mutex_);
   std::atomic<Mailbox*> mailbox_ = nullptr;
 };
 

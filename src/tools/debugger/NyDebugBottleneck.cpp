@@ -107,7 +107,7 @@ void NyDebugBottleneck::begin(const std::optional<std::string>& url) {
   const std::string base = url.value_or(urlOf());
   auto text = fetch_(base + "getBreakpoints?port=" + port_);
   if (text) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     url_ = base;
   }
   const Value list = readBody(text.value_or(""));
@@ -169,40 +169,41 @@ void NyDebugBottleneck::continueWithoutBreakpoints() {
 
 std::vector<Breakpoint> NyDebugBottleneck::addThread(std::shared_ptr<DebuggedThread> thread) {
   log().debug("Sending setup messages to thread %d (%s)", thread->id, thread->name);
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   threads_.push_back(std::move(thread));
-  areInstalled_.wait_until(lock, begin_ + kBreakpointTimeout,
-                           [this] { return breakpoints_ || hasEnded_; });
+  while (!breakpoints_ && !hasEnded_ &&
+         areInstalled_.waitUntil(mutex_, begin_ + kBreakpointTimeout)) {
+  }
   return breakpoints_.value_or(std::vector<Breakpoint>());
 }
 
 void NyDebugBottleneck::removeThread(const DebuggedThread& thread) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   for (Threads* threads : {&threads_, &halted_, &pausing_})
     std::erase_if(*threads, [&](auto& other) { return other.get() == &thread; });
 }
 
 void NyDebugBottleneck::addHalted(std::shared_ptr<DebuggedThread> thread) {
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   std::erase(pausing_, thread);
   if (hasEnded_) return thread->send(&NyDebugLoop::resume);
   halted_.push_back(thread);
   const auto url = url_;
   lock.unlock();
   if (!url || fetch_(*url + "openDebugger?port=" + port_) != "continue") return;
-  lock.lock();
+  Lock lockAgain(mutex_);
   if (std::erase(halted_, thread) > 0) thread->send(&NyDebugLoop::resume);
 }
 
 void NyDebugBottleneck::removeHalted(const std::shared_ptr<DebuggedThread>& thread) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   std::erase(halted_, thread);
 }
 
 void NyDebugBottleneck::shutDown() {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   hasEnded_ = true;
-  areInstalled_.notify_all();
+  areInstalled_.notifyAll();
   for (auto& thread : std::exchange(halted_, {})) thread->send(&NyDebugLoop::resume);
 }
 
@@ -215,10 +216,10 @@ Outcome NyDebugBottleneck::installBreakpoints(const Value& list) {
     std::erase_if(breakpoints, [&](auto& other) { return other.isAt(breakpoint); });
     breakpoints.push_back(std::move(breakpoint));
   }
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   if (breakpoints_) return Outcome::error("Breakpoints already set.");
   breakpoints_ = std::move(breakpoints);
-  areInstalled_.notify_all();
+  areInstalled_.notifyAll();
   // Send the breakpoints to threads that stopped waiting for them.
   for (auto& thread : threads_)
     thread->send([list = *breakpoints_](NyDebugLoop& loop) { loop.setBreakpoints(list); });
@@ -229,7 +230,7 @@ bool NyDebugBottleneck::setCodeLoading(const Value& setting) {
   if (setting.isTable())
     for (auto [name, code] : setting.table())
       log().debug("Seeding code loader: %s -> %s", name, code);
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   if (setting.isBoolean()) {
     loadsCode_ = setting.boolean();
   } else if (setting.isTable()) {
@@ -245,7 +246,7 @@ bool NyDebugBottleneck::setCodeLoading(const Value& setting) {
 }
 
 std::optional<std::string> NyDebugBottleneck::replacementOf(const std::string& chunkName) {
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   if (!loadsCode_ || !url_) return std::nullopt;
   auto known = code_.find(chunkName);
   if (known == code_.end() && knowsAllCode_) return std::nullopt;
@@ -253,14 +254,19 @@ std::optional<std::string> NyDebugBottleneck::replacementOf(const std::string& c
   const std::string url = *url_ + "loadChunk/" + chunkName;
   lock.unlock();
   auto code = fetch_(url);
-  lock.lock();
+  Lock lockAgain(mutex_);
   if (code) code_[chunkName] = code;
   return code;
 }
 
+std::optional<std::string> NyDebugBottleneck::attachedUrl() {
+  Lock lock(mutex_);
+  return url_;
+}
+
 Table NyDebugBottleneck::setUrl(const std::optional<std::string>& url, bool isKept) {
   {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     url_ = url;
   }
   if (!isKept) return {{"message", "Debugger URL not updated."}};

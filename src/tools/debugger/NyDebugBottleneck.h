@@ -20,6 +20,7 @@
 #include <string>
 #include <vector>
 
+#include "core/Mutex.h"
 #include "core/Outcome.h"
 #include "core/Table.h"
 #include "platform/HttpMessages.h"
@@ -91,6 +92,8 @@ class NyDebugBottleneck {
   static Breakpoint breakpointOf(const Table& record);
   Outcome installBreakpoints(const Value& list);
   bool setCodeLoading(const Value& setting);
+  /// Returns the URL of the attached debugger; std::nullopt if there is none.
+  std::optional<std::string> attachedUrl();
   /// Sets the URL of the attached debugger. If `isKept`, also stores it in the configuration.
   /// Returns a record of `status` and `message`.
   Table setUrl(const std::optional<std::string>& url, bool isKept);
@@ -117,18 +120,20 @@ class NyDebugBottleneck {
   std::vector<PlainValues> samples_;
 
   // Shared by all threads. No thread ever halts while it holds this lock.
-  std::mutex mutex_;
-  Threads threads_;
-  Threads halted_;
-  Threads pausing_;  // asked to halt, but not there yet
+  Mutex mutex_;
+  Threads threads_ GUARDED_BY(mutex_);
+  Threads halted_ GUARDED_BY(mutex_);
+  Threads pausing_ GUARDED_BY(mutex_);  // asked to halt, but not there yet
   std::atomic<bool> hasEnded_ = false;
-  std::optional<std::vector<Breakpoint>> breakpoints_;  // std::nullopt until they are known
-  std::condition_variable areInstalled_;
+  // std::nullopt until they are known.
+  std::optional<std::vector<Breakpoint>> breakpoints_ GUARDED_BY(mutex_);
+  Condition areInstalled_;
   const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
-  std::optional<std::string> url_;  // while a debugger is attached
-  bool loadsCode_ = false;
-  bool knowsAllCode_ = false;  // chunks that aren't listed are loaded as usual
-  std::map<std::string, std::optional<std::string>> code_;  // std::nullopt until it is fetched
+  std::optional<std::string> url_ GUARDED_BY(mutex_);  // while a debugger is attached
+  bool loadsCode_ GUARDED_BY(mutex_) = false;
+  bool knowsAllCode_ GUARDED_BY(mutex_) = false;  // chunks that aren't listed are loaded as usual
+  // The code is std::nullopt until it is fetched.
+  std::map<std::string, std::optional<std::string>> code_ GUARDED_BY(mutex_);
 };
 
 }  // namespace talvo

@@ -161,7 +161,7 @@ Outcome NyDebugBottleneck::inspect(const std::string& command, const Table& argu
 }
 
 std::shared_ptr<DebuggedThread> NyDebugBottleneck::haltedThread(const Table& arguments) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   if (halted_.empty()) return nullptr;
   auto isMeant = [&](auto& thread) { return thread->id == arguments["thread"].number(); };
   auto found = std::ranges::find_if(halted_, isMeant);
@@ -169,7 +169,7 @@ std::shared_ptr<DebuggedThread> NyDebugBottleneck::haltedThread(const Table& arg
 }
 
 Outcome NyDebugBottleneck::listThreads(const Table&) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   Threads threads = threads_;
   std::ranges::sort(threads, {}, [](auto& thread) { return thread->id; });
   Table list;
@@ -183,7 +183,7 @@ Outcome NyDebugBottleneck::listThreads(const Table&) {
 }
 
 Outcome NyDebugBottleneck::pause(const Table&) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   int count = 0;
   for (auto& thread : threads_) {
     if (contains(halted_, thread) || contains(pausing_, thread)) continue;
@@ -198,14 +198,14 @@ Outcome NyDebugBottleneck::resume(const Table& arguments) {
   std::shared_ptr<DebuggedThread> thread = haltedThread(arguments);
   if (!thread) return notHalted("continue", arguments);
   const auto task = resumeTask(arguments["step"]);
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   std::erase(halted_, thread);
   thread->send(task);
   return Outcome::data("ok");
 }
 
 Outcome NyDebugBottleneck::resumeAll(const Table& arguments) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   if (halted_.empty() && pausing_.empty()) return notHalted("continue", arguments);
   const auto task = resumeTask(arguments["step"]);
   for (auto& thread : std::exchange(halted_, {})) thread->send(task);
@@ -228,7 +228,7 @@ Outcome NyDebugBottleneck::toggleBreakOnHalt(const Table&) {
 }
 
 NyDebugBottleneck::Threads NyDebugBottleneck::threads() {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   return threads_;
 }
 
@@ -248,7 +248,7 @@ Outcome NyDebugBottleneck::listProfilerSamples(const Table&) {
 }
 
 Outcome NyDebugBottleneck::listSetBreakpoints(const Table&) {
-  std::scoped_lock lock(mutex_);
+  Lock lock(mutex_);
   Table list;
   for (const Breakpoint& breakpoint : *breakpoints_)
     list.append(Table{{"chunkName", breakpoint.chunkName},
@@ -264,7 +264,7 @@ Outcome NyDebugBottleneck::setClearBreakpoint(const Table& arguments) {
   log().debug("setClearBreakpoint %s : %d", breakpoint.chunkName, breakpoint.lineNumber);
   std::vector<std::future<int>> answers;
   {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     std::erase_if(*breakpoints_, [&](auto& other) { return other.isAt(breakpoint); });
     if (isSet) breakpoints_->push_back(breakpoint);
     for (auto& thread : threads_)
@@ -307,7 +307,7 @@ Outcome NyDebugBottleneck::runMainThreadCode(const Table& arguments) {
 
 Outcome NyDebugBottleneck::attach(const Table& arguments) {
   const std::string url = urlOf(numberOf(arguments["port"]), arguments["service"]);
-  const auto old = url_;
+  const auto old = attachedUrl();
   Table answer = url == old ? Table{{"status", true}, {"message", "Already attached."}}
                             : setUrl(url, port_ != "none");
   answer.set("newBaseUrl", url);
@@ -316,7 +316,7 @@ Outcome NyDebugBottleneck::attach(const Table& arguments) {
 }
 
 Outcome NyDebugBottleneck::detach(const Table&) {
-  const auto old = url_;
+  const auto old = attachedUrl();
   Table answer = setUrl(std::nullopt, true);
   answer.set("oldBaseUrl", old);
   return Outcome::data(answer);

@@ -5,12 +5,12 @@
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
 #include <deque>
 #include <functional>
 #include <future>
-#include <mutex>
 #include <optional>
+
+#include "core/Mutex.h"
 
 namespace talvo {
 
@@ -19,47 +19,47 @@ class TransitQueue {
  public:
   /// Adds an element to the queue, or drops it if the queue is closed.
   void enqueue(T element) {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     if (isClosed_) return;
     elements_.push_back(std::move(element));
-    arrived_.notify_one();
+    arrived_.notifyOne();
   }
 
   /// Waits until the queue has anything, and takes out the oldest.
   T dequeue() {
-    std::unique_lock lock(mutex_);
-    arrived_.wait(lock, [this] { return !elements_.empty(); });
+    Lock lock(mutex_);
+    while (elements_.empty()) arrived_.wait(mutex_);
     return popFront();
   }
   /// Waits at most this many seconds until the queue has anything, and takes out the oldest.
   /// Returns std::nullopt if nothing has come.
   std::optional<T> dequeue(double seconds) {
-    std::unique_lock lock(mutex_);
-    if (!arrived_.wait_for(lock, std::chrono::duration<double>(seconds),
-                           [this] { return !elements_.empty(); }))
-      return std::nullopt;
-    return popFront();
+    Lock lock(mutex_);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds);
+    while (elements_.empty() && arrived_.waitUntil(mutex_, end)) {
+    }
+    return elements_.empty() ? std::nullopt : std::optional(popFront());
   }
 
   /// Drops everything in the queue, and all that is added later.
   void close() {
-    std::unique_lock lock(mutex_);
+    Lock lock(mutex_);
     isClosed_ = true;
     auto dropped = std::exchange(elements_, {});
     lock.unlock();
   }
 
  private:
-  T popFront() {
+  T popFront() REQUIRES(mutex_) {
     T element = std::move(elements_.front());
     elements_.pop_front();
     return element;
   }
 
-  std::mutex mutex_;
-  std::condition_variable arrived_;
-  std::deque<T> elements_;
-  bool isClosed_ = false;
+  Mutex mutex_;
+  Condition arrived_;
+  std::deque<T> elements_ GUARDED_BY(mutex_);
+  bool isClosed_ GUARDED_BY(mutex_) = false;
 };
 
 /// A function that one thread makes another run. It may only contain values that threads can share.

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "core/ModuleRegistry.h"
+#include "core/Mutex.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/slots/HxDocStore.h"
 #include "kernel/NyConfiguration.h"
@@ -67,7 +68,7 @@ class App {
   }
 
   ~App() {
-    std::scoped_lock lock(mutex_);
+    Lock lock(mutex_);
     isOver_ = true;
     for (auto& mailbox : mailboxes_) mailbox->post(Message());
   }
@@ -82,7 +83,7 @@ class App {
             if (message.name().empty()) universe.requestEnd();
           });
           {
-            std::scoped_lock lock(mutex_);
+            Lock lock(mutex_);
             mailboxes_.push_back(universe.mailbox());
             if (isOver_) universe.requestEnd();
           }
@@ -100,9 +101,9 @@ class App {
   std::unique_ptr<NyDebugger> debugger;
 
  private:
-  std::mutex mutex_;
-  std::vector<std::shared_ptr<Mailbox>> mailboxes_;
-  bool isOver_ = false;
+  Mutex mutex_;
+  std::vector<std::shared_ptr<Mailbox>> mailboxes_ GUARDED_BY(mutex_);
+  bool isOver_ GUARDED_BY(mutex_) = false;
   LinuxThreads threads_{process_};
 };
 
