@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "core/Mutex.h"
 #include "core/Universe.h"
 
 namespace talvo {
@@ -9,17 +10,17 @@ namespace talvo {
 namespace {
 
 struct KnownTexts {
-  std::mutex mutex;
-  std::set<std::string, std::less<>> texts;
+  Mutex mutex;
+  std::set<std::string, std::less<>> texts GUARDED_BY(mutex);
 };
 
 }  // namespace
 
 bool isFirstTime(std::string_view text) {
   constexpr size_t kMost = 1000;  // so that texts with changing details don't fill the memory
-  auto& [mutex, texts] = Universe::current().process().shared<KnownTexts>();
-  std::scoped_lock lock(mutex);
-  return texts.size() < kMost && texts.emplace(text).second;
+  auto& known = Universe::current().process().shared<KnownTexts>();
+  Lock lock(known.mutex);
+  return known.texts.size() < kMost && known.texts.emplace(text).second;
 }
 
 }  // namespace talvo
