@@ -2,6 +2,7 @@
 
 #include <exiv2/exiv2.hpp>
 #include <mutex>
+#include <set>
 
 #include "core/Contains.h"
 #include "core/Error.h"
@@ -124,6 +125,8 @@ std::string toUtf8(std::string text) {
   return result;
 }
 
+constexpr const char* kKeywordsInIptc = "Iptc.Application2.Keywords";
+constexpr const char* kKeywordsInXmp = "Xmp.dc.subject";
 constexpr const char* kDescriptionInExif = "Exif.Image.ImageDescription";
 constexpr const char* kDescriptionInIptc = "Iptc.Application2.Caption";
 constexpr const char* kDescriptionInXmp = "Xmp.dc.description";
@@ -163,12 +166,11 @@ Facts read(std::string_view file, const PictureFacts& picture) {
   });
   attempt([&] {
     for (const Exiv2::Iptcdatum& entry : data.iptc)
-      if (entry.key() == "Iptc.Application2.Keywords")
-        facts.keywords.push_back(toUtf8(entry.toString()));
+      if (entry.key() == kKeywordsInIptc) facts.keywords.push_back(toUtf8(entry.toString()));
   });
   if (facts.keywords.empty())
     attempt([&] {
-      auto subject = data.xmp.findKey(Exiv2::XmpKey("Xmp.dc.subject"));
+      auto subject = data.xmp.findKey(Exiv2::XmpKey(kKeywordsInXmp));
       if (subject == data.xmp.end()) return;
       for (long i = 0; i < subject->count(); i++) facts.keywords.push_back(subject->toString(i));
     });
@@ -184,8 +186,48 @@ void erase(Entries& entries, const char* name) {
 }
 void erase(Exiv2::ExifData& exif, const char* name) { erase<Exiv2::ExifKey>(exif, name); }
 
-/// `isWhole` says whether the new picture shows all that the source does.
-void removePixelMetadata(Data& data, bool isWhole) {
+void eraseIf(auto& entries, auto isUnwanted) {
+  for (auto entry = entries.begin(); entry != entries.end();)
+    entry = isUnwanted(*entry) ? entries.erase(entry) : std::next(entry);
+}
+
+bool startsWithAny(const std::string& key, std::initializer_list<std::string_view> beginnings) {
+  return std::ranges::any_of(beginnings, [&](auto each) { return key.starts_with(each); });
+}
+
+/// Removes what may describe a part that was cropped out, such as who is in it.
+void removeMetadataOfParts(Data& data) {
+  std::set<std::string> names;
+  eraseIf(data.xmp, [&](const Exiv2::Xmpdatum& entry) {
+    const std::string key = entry.key();
+    // These describe the photo as a whole.
+    if (startsWithAny(key, {"Xmp.aux.", "Xmp.dc.", "Xmp.exif", "Xmp.iptc.", "Xmp.iptcExt.Location",
+                            "Xmp.photoshop.", "Xmp.tiff.", "Xmp.xmp.", "Xmp.xmpRights."}))
+      return false;
+    if (key.ends_with("Name") || key.find("PersonInImage") != key.npos)
+      for (long i = 0; i < entry.count(); i++) names.insert(entry.toString(i));
+    return true;
+  });
+  // Many programs also store the names of people as keywords.
+  eraseIf(data.iptc, [&](const Exiv2::Iptcdatum& entry) {
+    return entry.key() == kKeywordsInIptc && names.contains(toUtf8(entry.toString()));
+  });
+  if (auto keywords = data.xmp.findKey(Exiv2::XmpKey(kKeywordsInXmp)); keywords != data.xmp.end()) {
+    Exiv2::XmpArrayValue others(Exiv2::xmpBag);
+    for (long i = 0; i < keywords->count(); i++)
+      if (const std::string keyword = keywords->toString(i); !names.contains(keyword))
+        others.read(keyword);
+    keywords->setValue(&others);
+  }
+  eraseIf(data.exif, [](const Exiv2::Exifdatum& entry) {
+    const std::string key = entry.key();
+    return key == "Exif.Image.XPKeywords" || key.find("Face") != key.npos;
+  });
+}
+
+/// Removes what describes only the pixels that a picture had before, when its size was `before`.
+void removePixelMetadata(Data& data, Size before, Size now) {
+  if (now != before && now != before.turned(6)) removeMetadataOfParts(data);
   Exiv2::ExifThumb(data.exif).erase();
   erase<Exiv2::IptcKey>(data.iptc, "Iptc.Application2.Preview");
   data.exif["Exif.Image.Orientation"] = uint16_t{1};
@@ -199,43 +241,45 @@ void removePixelMetadata(Data& data, bool isWhole) {
         "Exif.Image.0x935c", "Exif.Image.InterColorProfile", "Exif.Image.WhitePoint",
         "Exif.Image.PrimaryChromaticities"})
     erase(data.exif, name);
-  for (auto entry = data.exif.begin(); entry != data.exif.end();) {
+  eraseIf(data.exif, [](const Exiv2::Exifdatum& entry) {
     // Other programs couldn't read what follows an entry of unknown type.
-    const bool isReadable =
-        entry->typeId() >= Exiv2::unsignedByte && entry->typeId() <= Exiv2::tiffIfd;
+    if (entry.typeId() < Exiv2::unsignedByte || entry.typeId() > Exiv2::tiffIfd) return true;
     // Many cameras also store a small picture among their own entries.
-    const std::string name = entry->key();
-    std::string bytes(static_cast<size_t>(entry->size()), '\0');
-    entry->copy(reinterpret_cast<Exiv2::byte*>(bytes.data()), Exiv2::littleEndian);
-    const bool isOfPicture = name.find("Preview") != name.npos ||
-                             name.find("Thumbnail") != name.npos ||
-                             bytes.find("\xff\xd8\xff") != bytes.npos;
-    entry = isReadable && !isOfPicture ? std::next(entry) : data.exif.erase(entry);
-  }
-  for (auto entry = data.xmp.begin(); entry != data.xmp.end();) {
-    const std::string name = entry->key();
-    const bool isOfPixels = name == "Xmp.tiff.Orientation" || name.starts_with("Xmp.talvo.") ||
-                            name.starts_with("Xmp.xmp.Thumbnails");
-    // These name people, and where they are in the picture.
-    const bool isOfPeople = name.starts_with("Xmp.mwg-rs.") || name.starts_with("Xmp.MP.") ||
-                            name.starts_with("Xmp.iptcExt.PersonInImage");
-    entry = isOfPixels || (isOfPeople && !isWhole) ? data.xmp.erase(entry) : std::next(entry);
-  }
+    const std::string key = entry.key();
+    std::string bytes(static_cast<size_t>(entry.size()), '\0');
+    entry.copy(reinterpret_cast<Exiv2::byte*>(bytes.data()), Exiv2::littleEndian);
+    return key.find("Preview") != key.npos || key.find("Thumbnail") != key.npos ||
+           bytes.find("\xff\xd8\xff") != bytes.npos;
+  });
+  eraseIf(data.xmp, [&](const Exiv2::Xmpdatum& entry) {
+    const std::string key = entry.key();
+    // The latter say who is where in the picture.
+    return startsWithAny(key, {"Xmp.tiff.Orientation", "Xmp.talvo.", "Xmp.xmp.Thumbnails"}) ||
+           (now != before &&
+            startsWithAny(key, {"Xmp.mwg-rs.", "Xmp.MP.", "Xmp.iptcExt.ImageRegion"}));
+  });
 }
 
 /// Many programs store the same text as description, title and comment. Erases those that say
 /// `text`. Any other text there is the camera's, or has another meaning.
 void eraseTitles(Data& data, const std::string& text) {
-  constexpr std::string_view kTitles[] = {
-      kDescriptionInExif,           "Exif.Image.XPTitle",     "Exif.Image.XPSubject",
-      "Exif.Image.XPComment",       "Exif.Photo.UserComment", "Iptc.Application2.ObjectName",
-      "Iptc.Application2.Headline", "Xmp.dc.title",           "Xmp.photoshop.Headline",
-      "Xmp.exif.UserComment"};
+  constexpr std::string_view kTitles[] = {kDescriptionInExif,
+                                          "Exif.Image.XPTitle",
+                                          "Exif.Image.XPSubject",
+                                          "Exif.Image.XPComment",
+                                          "Exif.Photo.UserComment",
+                                          "Iptc.Application2.ObjectName",
+                                          "Iptc.Application2.Headline",
+                                          "Xmp.dc.title",
+                                          "Xmp.photoshop.Headline",
+                                          "Xmp.exif.UserComment",
+                                          "Xmp.tiff.ImageDescription",
+                                          "Xmp.acdsee.notes",
+                                          "Xmp.iptc.AltTextAccessibility"};
   auto eraseIn = [&](auto& entries, auto textOf) {
-    for (auto entry = entries.begin(); entry != entries.end();) {
-      const bool isTitle = contains(kTitles, entry->key());
-      entry = isTitle && textOf(*entry) == text ? entries.erase(entry) : std::next(entry);
-    }
+    eraseIf(entries, [&](const auto& entry) {
+      return contains(kTitles, entry.key()) && textOf(entry) == text;
+    });
   };
   eraseIn(data.exif, [&](const Exiv2::Exifdatum& entry) {
     const std::string shown = entry.print(&data.exif);
@@ -252,8 +296,10 @@ void change(Data& data, const Changes& changes) {
     date[4] = date[7] = ':';
     date[10] = ' ';
     if (exifText(data, kTaken) != date) {
-      // The old entries are erased first: they would keep their type, which may be a wrong one.
-      for (const char* name : {kTaken, kFraction}) erase(data.exif, name);
+      // The old entries are erased first: they would keep their type, which may be a wrong one. The
+      // camera's time zone may be what was wrong.
+      for (const char* name : {kTaken, kFraction, "Exif.Photo.OffsetTimeOriginal"})
+        erase(data.exif, name);
       // Some programs prefer the dates that are stored elsewhere.
       for (const char* name : {"Iptc.Application2.DateCreated", "Iptc.Application2.TimeCreated"})
         erase<Exiv2::IptcKey>(data.iptc, name);
@@ -305,12 +351,11 @@ std::string addTo(const std::string& jpeg, std::string_view source, const Pictur
   };
   attempt([&] {
     Data data = load(source, picture);
-    removePixelMetadata(data, kJpegCodec.readFacts(jpeg).size == picture.size);
+    removePixelMetadata(data, picture.size, kJpegCodec.readFacts(jpeg).size);
     writeWith(data);
     // A JPEG has room for 64 KB of XMP, and image editors write more into other files, such as
     // every stroke of a brush. Then the photo gets only those entries that describe it.
-    for (auto entry = data.xmp.begin(); entry != data.xmp.end();)
-      entry = entry->groupName() == "dc" ? std::next(entry) : data.xmp.erase(entry);
+    eraseIf(data.xmp, [](const Exiv2::Xmpdatum& entry) { return entry.groupName() != "dc"; });
     writeWith(data);
   });
   // Some metadata can be read but not written again. Then the photo only gets the changes.

@@ -14,8 +14,10 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
+using Entries = std::multimap<std::string, std::string>;
+
 /// A JPEG with entries of EXIF, IPTC and XMP.
-std::string withEntries(const std::map<std::string, std::string>& entries) {
+std::string withEntries(const Entries& entries) {
   const std::string jpeg = Jpeg::encode(flag(), 90);
   auto image = Exiv2::ImageFactory::open(reinterpret_cast<const Exiv2::byte*>(jpeg.data()),
                                          static_cast<long>(jpeg.size()));
@@ -33,7 +35,7 @@ std::string withEntries(const std::map<std::string, std::string>& entries) {
 
 TEST(MetadataTest, ReadsTextsHoweverTheyAreWritten) {
   const struct {
-    std::map<std::string, std::string> entries;
+    Entries entries;
     const char* keyword;
     std::optional<std::string> description;
   } cases[] = {
@@ -125,10 +127,16 @@ TEST(MetadataTest, XmpThatIsTooLongForAJpegLeavesRoomForTheRest) {
 }
 
 TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
-  const std::string file = withEntries({{"Xmp.dc.subject", "Norway"},
-                                        {"Xmp.mwg-rs.Regions/mwg-rs:Name", "Anna"},
+  const std::string file = withEntries({{"Exif.Image.Make", "Panasonic"},
+                                        {"Exif.Panasonic.Quality", "2"},
+                                        {"Exif.Panasonic.FaceRecInfo", "65 110 110 97"},
+                                        {"Iptc.Application2.Keywords", "Anna"},
+                                        {"Iptc.Application2.Preview", "65 110 110 97"},
+                                        {"Xmp.dc.subject", "Norway"},
+                                        {"Xmp.dc.subject", "Anna"},
+                                        {"Xmp.digiKam.TagsList", "People/Anna"},
                                         {"Xmp.iptcExt.PersonInImage", "Anna"},
-                                        {"Iptc.Application2.Preview", "65 110 110 97"}});
+                                        {"Xmp.mwg-rs.Regions/mwg-rs:Name", "Anna"}});
   auto with = [&](Size size) {
     return Picture(file).withMetadata(Jpeg::encode(flag(size), 90), {});
   };
@@ -142,7 +150,8 @@ TEST(MetadataTest, ADescriptionThatWasChangedOrRemovedIsNowhereAnyMore) {
                                         {"Iptc.Application2.Caption", "At the clinic"},
                                         {"Iptc.Application2.Headline", "At the clinic"},
                                         {"Xmp.dc.description", "lang=de At the clinic"},
-                                        {"Xmp.dc.title", "lang=x-default At the clinic"}});
+                                        {"Xmp.dc.title", "lang=x-default At the clinic"},
+                                        {"Xmp.tiff.ImageDescription", "At the clinic"}});
   for (const std::optional<std::string>& now : {std::optional<std::string>("Anna"), {}}) {
     const std::string result =
         Picture(file).withMetadata(Jpeg::encode(flag(), 90), {.description = now});
@@ -153,17 +162,18 @@ TEST(MetadataTest, ADescriptionThatWasChangedOrRemovedIsNowhereAnyMore) {
 
 TEST(MetadataTest, ACorrectedDateIsTheOnlyOne) {
   const std::string file = withEntries({{"Exif.Photo.DateTimeOriginal", "2014:01:01 10:00:00"},
+                                        {"Exif.Photo.OffsetTimeOriginal", "+01:00"},
                                         {"Iptc.Application2.DateCreated", "2014-01-01"},
                                         {"Xmp.photoshop.DateCreated", "2014-01-01T10:00:00"},
                                         {"Xmp.exif.DateTimeOriginal", "2014-01-01T10:00:00"}});
   const std::string result =
       Picture(file).withMetadata(Jpeg::encode(flag(), 90), {.captureDate = "2020-02-03T04:05:06"});
   EXPECT_THAT(result, HasSubstr("2020:02:03 04:05:06"));
-  EXPECT_THAT(result, Not(HasSubstr("2014")));
+  EXPECT_THAT(result, testing::AllOf(Not(HasSubstr("2014")), Not(HasSubstr("+01:00"))));
 }
 
 TEST(MetadataTest, CamerasMeanMoreThanSrgbWhenTheySaySo) {
-  auto amountOfRedInGreen = [](const std::map<std::string, std::string>& entries) {
+  auto amountOfRedInGreen = [](const Entries& entries) {
     const std::string file = withEntries(entries);
     return Picture(file).pixels().row(30)[ptrdiff_t{4} * 120];
   };
