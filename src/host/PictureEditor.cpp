@@ -100,6 +100,10 @@ AnyPromise whenSavedP(Ref<PromptModel> photo, Table settings) {
 }
 
 AnyPromise developP(Ref<PromptModel> photo, Table changes) {
+  const Value known = co_await LkReactivePromiseBridge::behaviorToPromise(
+      photo->valueB(), [](const Table& shown) { return shown["canDevelop"].isTable(); });
+  const Table canDevelop = known.table()["canDevelop"].table();
+  if (canDevelop[1] != true) co_return Outcome::error(canDevelop[2].toText());
   const auto [editor, shown] = co_await openP(photo);
   const Table settings = rendered(shown, changes);
   co_await editor->sendP("apply", Values{settings});

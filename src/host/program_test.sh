@@ -136,6 +136,22 @@ HOME=$folder expect 0 'duplicates  1' -e 'import "~/card"'
 expect 1 "There is no file or folder 'crad'" -e 'import "crad"'
 expect 1 "import takes a photo, a folder, or a list of them" -e 'import()'
 
+# A video can't be edited, and the user hears so.
+cat >develop.lua <<'END'
+import "/usr/share/forensics-samples/original-files/movie2/movie-hello.mp4"
+local account = open "TalZuAccountService.appStateModel"
+local library = open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId)
+local photos, video = library:open "allPhotos"
+repeat
+  for _, photo in ipairs(waitFor(photos, "photos")) do
+    local loupe = library:open("loupe", photo.id)
+    if not waitFor(loupe, "canDevelop")[1] then video = loupe end
+  end
+until video
+develop(video, {turn = 90})
+END
+expect 1 "This file cannot be developed with this version of Talvo." develop.lua
+
 # A name that comes from elsewhere can't control the terminal: this one would set its title.
 mkdir odd
 echo Norway >odd/$'\e]0;Title\a.jpg'
