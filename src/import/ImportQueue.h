@@ -121,8 +121,9 @@ class ImportQueue final : public ModuleState {
   std::string keptPathInWork_;
   bool isPaused_ = false;
   bool isCanceling_ = false;
-  Handler autoImport_;                    // the latest automatic import since the last completion
-  std::set<std::string> reportedAssets_;  // that an automatic import couldn't read
+  Handler autoImport_;  // the latest automatic import since the last completion
+  /// The user and URL of each asset that an automatic import couldn't read.
+  std::set<std::string> reportedAssets_;
   // Counts since the last completion.
   size_t success_ = 0, error_ = 0, duplicate_ = 0;
 };
