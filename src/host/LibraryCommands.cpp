@@ -45,7 +45,9 @@ class Import final : public Closeable {
  protected:
   void onClose() override {
     status_->close();
-    if (!isOver_->valueNow().isTrue()) TalZuImportService::cancelImports(libraryId_);
+    // The user has stopped the import, and needn't hear which files were skipped.
+    if (!isOver_->valueNow().isTrue())
+      worker_.requestP(ImportMessages::cancelAllImportRequests({}))->runUntilDone();
     isOver_->close();
   }
 

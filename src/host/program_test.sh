@@ -136,6 +136,17 @@ HOME=$folder expect 0 'duplicates  1' -e 'import "~/card"'
 expect 1 "There is no file or folder 'crad'" -e 'import "crad"'
 expect 1 "import takes a photo, a folder, or a list of them" -e 'import()'
 
+# Who stops an import isn't asked to repeat it.
+mkdir many
+for i in {1..40}; do { cat "$examples/pictures/dunes.jpg"; echo "$i"; } >"many/$i.jpg"; done
+"$talvo" --data data -e 'import "many"' >stopped 2>&1 &
+until grep -q "1 of" stopped; do sleep 0.1; done
+kill -INT $!
+wait $! || true
+echo 'open "TalZuAccountService.appStateModel" pcall(wait, function() end, 2) print "Done"' >later.lua
+expect 0 Done later.lua
+[ -z "$(grep "not imported" printed)" ]
+
 # A video can't be edited, and the user hears so.
 cat >develop.lua <<'END'
 import "/usr/share/forensics-samples/original-files/movie2/movie-hello.mp4"
