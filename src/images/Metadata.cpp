@@ -253,8 +253,10 @@ void removePixelMetadata(Data& data, Size before, Size now) {
   });
   eraseIf(data.xmp, [&](const Exiv2::Xmpdatum& entry) {
     const std::string key = entry.key();
-    // The latter say who is where in the picture.
-    return startsWithAny(key, {"Xmp.tiff.Orientation", "Xmp.talvo.", "Xmp.xmp.Thumbnails"}) ||
+    return startsWithAny(key, {"Xmp.tiff.Orientation", "Xmp.talvo.", "Xmp.xmp.Thumbnails",
+                               // The texts of an image editor's layers, also of hidden ones.
+                               "Xmp.photoshop.TextLayers"}) ||
+           // Who is where in the picture.
            (now != before &&
             startsWithAny(key, {"Xmp.mwg-rs.", "Xmp.MP.", "Xmp.iptcExt.ImageRegion"}));
   });
@@ -263,19 +265,13 @@ void removePixelMetadata(Data& data, Size before, Size now) {
 /// Many programs store the same text as description, title and comment. Erases those that say
 /// `text`. Any other text there is the camera's, or has another meaning.
 void eraseTitles(Data& data, const std::string& text) {
-  constexpr std::string_view kTitles[] = {kDescriptionInExif,
-                                          "Exif.Image.XPTitle",
-                                          "Exif.Image.XPSubject",
-                                          "Exif.Image.XPComment",
-                                          "Exif.Photo.UserComment",
-                                          "Iptc.Application2.ObjectName",
-                                          "Iptc.Application2.Headline",
-                                          "Xmp.dc.title",
-                                          "Xmp.photoshop.Headline",
-                                          "Xmp.exif.UserComment",
-                                          "Xmp.tiff.ImageDescription",
-                                          "Xmp.acdsee.notes",
-                                          "Xmp.iptc.AltTextAccessibility"};
+  constexpr std::string_view kTitles[] = {
+      kDescriptionInExif,           "Exif.Image.XPTitle",
+      "Exif.Image.XPSubject",       "Exif.Image.XPComment",
+      "Exif.Photo.UserComment",     "Iptc.Application2.ObjectName",
+      "Iptc.Application2.Headline", "Xmp.dc.title",
+      "Xmp.photoshop.Headline",     "Xmp.exif.UserComment",
+      "Xmp.tiff.ImageDescription",  "Xmp.acdsee.notes"};
   auto eraseIn = [&](auto& entries, auto textOf) {
     eraseIf(entries, [&](const auto& entry) {
       return contains(kTitles, entry.key()) && textOf(entry) == text;

@@ -36,8 +36,8 @@ struct Changes {
 /// Returns `jpeg`, which was made from `source`, with the metadata of `source` and the changes.
 /// `picture` is what the codec's `readFacts` has returned for `source`. Leaves out what only
 /// describes the source's own pixels: its orientation, colour space and embedded small pictures. If
-/// `jpeg` has another size, because it was cropped or turned, also leaves out who is where in the
-/// picture. Leaves out metadata that can't be written, too.
+/// `jpeg` was turned, also leaves out who is where in the picture. If it was cropped, leaves out
+/// who is in the source at all. Leaves out metadata that can't be written, too.
 std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
                   const Changes& changes);
 

@@ -144,6 +144,13 @@ TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
   EXPECT_THAT(with({60, 80}), testing::AllOf(HasSubstr("Norway"), Not(HasSubstr("Anna"))));
 }
 
+TEST(MetadataTest, AJpegDoesNotContainTheTextsOfHiddenLayers) {
+  const std::string file =
+      withEntries({{"Xmp.photoshop.TextLayers/photoshop:LayerText", "At the clinic"}});
+  ASSERT_THAT(file, HasSubstr("clinic"));
+  EXPECT_THAT(Picture(file).withMetadata(Jpeg::encode(flag(), 90), {}), Not(HasSubstr("clinic")));
+}
+
 TEST(MetadataTest, ADescriptionThatWasChangedOrRemovedIsNowhereAnyMore) {
   const std::string file = withEntries({{"Exif.Image.ImageDescription", "At the clinic"},
                                         {"Exif.Photo.UserComment", "charset=Ascii At the clinic"},
