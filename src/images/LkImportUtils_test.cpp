@@ -23,6 +23,7 @@ TEST_F(LkImportUtilsTest, TellsByTheNameWhetherAFileCanComeIn) {
       {"clip #1.mov", "video/quicktime", true},
       {"photo.HEIC", std::nullopt, true},
       {"clip.Mp4", std::nullopt, true},
+      {"clip.mpeg", std::nullopt, true},
       {"photo.jpeg.txt", std::nullopt, false},
       {"photo.jpg ", std::nullopt, false},
       {"photo.", std::nullopt, false},
