@@ -136,6 +136,11 @@ void ImportQueue::setPaused(bool isPaused) {
   pumpLater();
 }
 
+void ImportQueue::rememberUnfinished() {
+  for (const auto* handlers : {&endedHandlers_, &handlers_})
+    for (const Handler& handler : *handlers) rememberSkipped(*handler);
+}
+
 // Importing one item at a time.
 
 void ImportQueue::Entry::read() {

@@ -53,6 +53,8 @@ class ImportQueue final : public ModuleState {
   enum class Which : uint8_t { exceptShots, automatic, all };
   void cancel(const MaybeText& catalogId, Which which);
   void setPaused(bool isPaused);
+  /// Call this when the thread ends. The user will hear how many files haven't been imported.
+  void rememberUnfinished();
 
   // Progress and statistics.
 

@@ -576,6 +576,23 @@ TEST_F(ImportTest, StopsWhenTheDiskIsFullOrItIsCanceled) {
             "ZuCatalogService:hasPhotoBySha256P: sha256 must be a 64-byte hex string");
 }
 
+struct ImportUntilTheAppEnds : ImportTest {
+  void TearDown() override {
+    ImportTest::TearDown();
+    sim::SimulatedProcess& next = world.startProcess("main");
+    const Universe::Entered inNext(next.main());
+    EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), 5);
+    next.end();
+  }
+};
+
+TEST_F(ImportUntilTheAppEnds, RemembersWhatItHasNotImported) {
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  outcomeOf(worker->requestP(pauseImport()));
+  worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
+  world.runFor(1);
+}
+
 struct ImportBesidePurge : MediaFixture {};
 
 TEST_F(ImportBesidePurge, AnImportGoesOnWhileTheCacheIsCleared) {

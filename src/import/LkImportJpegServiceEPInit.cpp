@@ -37,6 +37,7 @@ void start() {
       ->onDataE([&queue](const Table& stats) { queue.stats().addThreadStats(stats); });
 
   queue.importKeptShotsOnSignIn();
+  HxCurrentThread::registerTerminateHandler([&queue] { queue.rememberUnfinished(); });
 
   onMessageNoCancel(importFolder, [&queue](Text catalog, Text user, Text folder, MaybeText album) {
     return queue.importPaths(catalog, user, {folder}, {.albumId = album.value_or("")});
