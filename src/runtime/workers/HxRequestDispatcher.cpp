@@ -59,14 +59,18 @@ class Dispatcher final : public ModuleState {
     });
     universe.addMessageHandler(Message::Kind::cancel,
                                [this](Message& m) { cancel(m.request.get()); });
+    // What a request has opened may need other modules when it closes.
+    universe.addTerminateHandler([this] {
+      unfinished_ = std::exchange(pending_, {});
+      for (auto& [key, pending] : unfinished_) pending.close();
+    });
   }
   static Dispatcher& current() { return Universe::current().state<Dispatcher>(); }
 
   void releaseObjects() override {
-    for (auto& [key, pending] : std::exchange(pending_, {})) {
-      pending.close();
+    // The clients may repeat their requests, so they hear of this when no more can arrive here.
+    for (auto& [key, pending] : std::exchange(unfinished_, {}))
       pending.task->send(Message::Status::orphaned, "", {});
-    }
     for (Message& request : std::exchange(held_, {}))
       Task(std::move(request)).send(Message::Status::orphaned, "", {});
     handlers_.clear();
@@ -302,6 +306,8 @@ class Dispatcher final : public ModuleState {
   Universe& universe_;
   Log& log_;
   std::map<const Request*, Pending> pending_;
+  /// Those that were still pending when the thread ended.
+  std::map<const Request*, Pending> unfinished_;
   std::deque<Message> held_;  // the oldest first
   bool isHolding_ = false;
   std::map<HxRequestDispatcher::Cancelable, std::function<void()>> allAnswered_;

@@ -200,6 +200,36 @@ TEST(HxWorkerThreadAtTheEnd, NoWorkerKeepsTheProcess) {
   }
 }
 
+TEST(HxWorkerThreadAtTheEnd, WhatARequestHasOpenedClosesWhileItsModulesStillWork) {
+  struct Tool final : ModuleState {
+    void releaseObjects() override {
+      works = false;
+      shown = nullptr;
+    }
+    bool works = true;
+    AnyBehavior shown;
+  };
+  bool hasWorked = false;
+  sim::World world;
+  sim::SimulatedProcess& device = world.startProcess("main");
+  device.process().modules().add("Opener", [&](Module&) {
+    auto& tool = Universe::current().state<Tool>();
+    HxRequestDispatcher::onMessageNoCancel("open", [&] {
+      VariableBehavior opened = LkReactive::variableB(1);
+      opened->addCloseAction([&] { hasWorked = tool.works; });
+      return AnyBehavior(opened);
+    });
+    tool.shown = make<HxWorkerThread>("Opener")->requestB("open", {}, "waiting");
+  });
+  {
+    const Universe::Entered entered(device.main());
+    auto worker = make<HxWorkerThread>("Opener");
+    world.runFor(1);
+  }
+  EXPECT_THAT(device.end(), testing::IsEmpty());
+  EXPECT_TRUE(hasWorked);
+}
+
 TEST_F(HxWorkerThreadTest, StreamsAnswersUntilTheyAreNotWanted) {
   bool isClosed = false;
   device.process().modules().add("Ticker", [&](Module&) {
