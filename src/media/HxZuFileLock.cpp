@@ -1,6 +1,7 @@
 #include "media/HxZuFileLock.h"
 
 #include "core/LkLogging.h"
+#include "reactive/HxTimer_promises.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkIdGenerator.h"
 
@@ -34,6 +35,22 @@ HxZuFileLock::HxZuFileLock(const Catalog& catalog, std::string_view path)
   if (path_.empty()) throw Error("HxZuFileLock: the path is missing");
   mustClose();
   locked_->runAttachedTo(this);
+}
+
+Promise<Ref<HxZuFileLock>> HxZuFileLock::findAndLockP(Ref<Catalog> catalog,
+                                                      std::function<Promise<Value>()> findP) {
+  constexpr int kMostTries = 50;
+  constexpr double kPause = 0.1;
+  for (int tries = 1;; tries++) {
+    const Value path = co_await findP();
+    if (!path.isText()) co_return Outcome::error("There is no file");
+    const auto lock = make<HxZuFileLock>(*catalog, path.text());
+    const Outcome locked = co_await settled(lock->lockedFilePathP());
+    if (locked.isData()) co_return lock;
+    lock->close();
+    if (tries == kMostTries) co_return locked;
+    co_await HxTimer::afterDelayP(kPause);
+  }
 }
 
 Promise<std::string> HxZuFileLock::lockedFilePathP() const {

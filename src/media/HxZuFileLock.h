@@ -3,9 +3,10 @@
 // Locks the file of an original while somebody reads it. A locked file is neither deleted to free
 // disk space, nor moved.
 //
-//   auto lock = make<HxZuFileLock>(*catalog, path);
-//   lock->lockedFilePathP()->mapDataP([](std::string path) { ... })->observeP(
-//       [lock](const Outcome&) { lock->close(); });
+//   const auto lock = co_await HxZuFileLock::findAndLockP(catalog, findP);
+//   const std::string path = co_await lock->lockedFilePathP();
+//   ...
+//   lock->close();
 //
 // Any thread may lock a file, and a file may have several locks. A lock that is dropped without
 // being closed is released a moment later.
@@ -17,6 +18,11 @@ namespace talvo {
 class HxZuFileLock final : public Closeable {
  public:
   HxZuFileLock(const Catalog& catalog, std::string_view path);
+
+  /// Locks the file whose path `findP` resolves with. An original is moved once it is uploaded. If
+  /// that happens just now, `findP` is called again. Fails if there is no file.
+  static Promise<Ref<HxZuFileLock>> findAndLockP(Ref<Catalog> catalog,
+                                                 std::function<Promise<Value>()> findP);
 
   /// Resolves with the path once the file is locked. Fails with "File no longer exists" if there is
   /// no such file, or if it is just being deleted or moved.

@@ -12,7 +12,6 @@
 #include "media/PhotoBatch.h"
 #include "media/ZuCatOriginals.h"
 #include "platform/HxCurrentThread.h"
-#include "reactive/HxTimer_promises.h"
 #include "runtime/HxZString.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkDate.h"
@@ -118,23 +117,12 @@ class ExportBatch final : public PhotoBatch {
         (kind_ == Kind::photo || (kind_ == Kind::saveEditedPhotos && photo["develop"].isTable()));
     fileName_.set(nameOf(photo, isRendered));
     if (!ZuCatOriginals::originalAvailable(photo)) co_return Outcome::error("originalUnavailable");
-    const auto lock = co_await lockOriginalP(id);
+    const Outcome locked = co_await settled(HxZuFileLock::findAndLockP(Ref(&catalog()), [this, id] {
+      return ZuCatOriginals::originalDataPathP(catalog(), id).pathP;
+    }));
+    if (!locked.isData()) co_return Outcome::error("networkError");
+    const Ref lock(locked[0].as<HxZuFileLock>());
     co_return exportP(lock, photo, isRendered)->observeP([lock](const Outcome&) { lock->close(); });
-  }
-  /// An original is moved once it is uploaded. If that happens just now, asks for its path again.
-  Promise<Ref<HxZuFileLock>> lockOriginalP(std::string id) {
-    constexpr int kMostTries = 50;
-    constexpr double kPause = 0.1;
-    for (int i = 0; i < kMostTries; i++) {
-      const Outcome path = co_await settled(ZuCatOriginals::originalDataPathP(catalog(), id).pathP);
-      if (!path.isData() || !path[0].isText()) break;
-      const auto lock = make<HxZuFileLock>(catalog(), path[0].text());
-      const Outcome locked = co_await settled(lock->lockedFilePathP());
-      if (locked.isData()) co_return lock;
-      lock->close();
-      co_await HxTimer::afterDelayP(kPause);
-    }
-    co_return Outcome::error("networkError");
   }
   bool recordOutcome(const std::string& id, const Outcome& outcome) override {
     if (outcome.isData()) {

@@ -148,8 +148,8 @@ struct EveryScreen : RandomAppFixture {
       const Opened& screen = screens.open[i];
       // These are about a photo or track as it was when they were opened.
       if (screen.name == "develop" || screen.name == "trackEditModel") continue;
-      // A new one can't ask for the people in the library.
-      if (screen.name == "catalogInfo" && !isOnline) continue;
+      // New ones can't ask for the people in the library.
+      if ((screen.name == "catalogInfo" || screen.name == "resolve") && !isOnline) continue;
       auto text = [](const AnyBehavior& value) {
         return value->isErrorNow() ? value->errorNow() : shownBy(value->valueNow());
       };

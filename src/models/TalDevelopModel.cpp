@@ -93,7 +93,7 @@ class Editing final : public Closeable {
   void logInfo(const Table& info) { session_->logDevelopSessionInfo(info); }
 
   Promise<Value> requestOriginalP() {
-    return lockedP(ZuCatOriginals::originalDataPathP(*catalog_, assetId_).pathP);
+    return lockedP([this] { return ZuCatOriginals::originalDataPathP(*catalog_, assetId_).pathP; });
   }
 
  protected:
@@ -112,15 +112,14 @@ class Editing final : public Closeable {
     co_return settings[0];
   }
 
-  /// Locks the file, so that it isn't purged while the editor uses it, and resolves with its path.
-  /// Absent if there is no file.
-  Promise<Value> lockedP(Promise<Value> path) {
-    const Outcome found = co_await settled(path);
-    if (!found.isData() || !found[0].isText() || hasBeenOrWillBeClosed()) co_return Value();
-    const auto lock = make<HxZuFileLock>(*catalog_, found[0].text());
+  /// Locks the file that `findP` finds, so that it isn't purged while the editor uses it. Resolves
+  /// with its path; absent if there is no file.
+  Promise<Value> lockedP(std::function<Promise<Value>()> findP) {
+    const Outcome locked = co_await settled(HxZuFileLock::findAndLockP(catalog_, findP));
+    if (!locked.isData() || hasBeenOrWillBeClosed()) co_return Value();
+    const Ref lock(locked[0].as<HxZuFileLock>());
     locks_.push_back(lock);
-    const Outcome locked = co_await settled(lock->lockedFilePathP());
-    co_return locked.isData() ? locked[0] : Value();
+    co_return co_await lock->lockedFilePathP();
   }
   void unlock() {
     for (const auto& lock : std::exchange(locks_, {})) lock->close();
@@ -129,10 +128,12 @@ class Editing final : public Closeable {
   /// Resolves with the file for the editor. Prefers what is on this device. Otherwise downloads a
   /// proxy, which the service may have to make first, or else the original.
   Promise<Table> sourceP() {
-    const Value proxy =
-        co_await lockedP(ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::onDevice).pathP);
-    const Value original = co_await lockedP(
-        ZuCatOriginals::originalDataPathP(*catalog_, assetId_, Where::onDevice).pathP);
+    const Value proxy = co_await lockedP([this] {
+      return ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::onDevice).pathP;
+    });
+    const Value original = co_await lockedP([this] {
+      return ZuCatOriginals::originalDataPathP(*catalog_, assetId_, Where::onDevice).pathP;
+    });
     if (proxy.isText() || original.isText())
       co_return Table{{"proxyDNGPath", proxy}, {"encodedImagePath", original}};
     const Outcome fetched = co_await settled(fetchProxyP());
@@ -144,11 +145,13 @@ class Editing final : public Closeable {
   /// Downloads the photo's proxy and resolves with its path. Absent if the photo is so small that
   /// it needs none.
   Promise<Value> fetchProxyP() {
-    const Value path =
-        co_await lockedP(ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::anywhere).pathP);
+    const Value path = co_await lockedP([this] {
+      return ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::anywhere).pathP;
+    });
     if (path.isText()) co_return path;
     if (!co_await ZuDevelopSession::wantsProxyP(*catalog_, assetId_)) co_return Value();
-    co_return lockedP(ZuCatProxies::requestZuGenerateProxyP(*catalog_, assetId_));
+    co_return lockedP(
+        [this] { return ZuCatProxies::requestZuGenerateProxyP(*catalog_, assetId_); });
   }
 
   const Ref<Catalog> catalog_;

@@ -270,6 +270,8 @@ struct SharedAlbumTest : GuestsTest {
     device.process->reachability().set(isOnline ? "wifi" : "unreachable");
     settle();
   }
+  static constexpr const char* kAlbumsOfComments =
+      "SELECT albumId FROM comment JOIN space_album USING( spaceId )";
   Device &phone = add("ann's phone", ann), &tablet = add("ben's tablet", ben);
   const std::string photo = phone.import("2012-05-02T08:07:06");
   const std::string album =
@@ -283,8 +285,18 @@ TEST_F(SharedAlbumTest, KeepsACommentThoughTwoHaveSharedIt) {
   }
   comment(tablet);
   for (Device* device : {&phone, &tablet}) setOnline(*device, true);
-  const char* kAlbums = "SELECT albumId FROM comment JOIN space_album USING( spaceId )";
-  EXPECT_THAT(phone.column(kAlbums), testing::ElementsAre(album));
+  EXPECT_THAT(phone.column(kAlbumsOfComments), testing::ElementsAre(album));
+}
+
+TEST_F(SharedAlbumTest, KeepsACommentThoughTwoShareItRightNow) {
+  setOnline(phone, false);
+  share(phone);
+  // While the tablet still waits for what is new, the phone shares the album.
+  cloud.faults().add({.method = "GET", .path = "*/updates", .times = 1, .delay = 20});
+  share(tablet);
+  comment(tablet);
+  setOnline(phone, true);
+  EXPECT_THAT(phone.column(kAlbumsOfComments), testing::ElementsAre(album));
 }
 
 TEST_F(SharedAlbumTest, KeepsACommentThoughItIsNoLongerShared) {

@@ -145,13 +145,26 @@ class UploadPass final : public Object {
     if (upload->type == Document::kAsset) co_return co_await sendAgainP(context_, upload->before);
     const std::string deleted = co_await deletedOwnerP(*upload);
     if (deleted == Document::kSpace) {
-      // Somebody has stopped sharing the album. The photo keeps the comment, as one of the library.
-      Table overlay;
-      CommentFields::localSpace.remove(overlay);
-      co_await context_.download.docStore->editP(upload->type, upload->id, overlay);
+      co_await leaveDeletedSpaceP(*upload);
     } else if (!deleted.empty()) {
       co_await deleteHereP(context_, upload->type, upload->id);
     }
+  }
+  /// Moves a comment from a deleted space to the one that now shares the same album. There is such
+  /// a space if two people have shared the album at the same time. Otherwise the comment becomes
+  /// one of the library itself.
+  Promise<void> leaveDeletedSpaceP(const Upload& comment) const {
+    const Value deleted = CommentFields::localSpace.in(comment.before).value();
+    const Table space = co_await documentP(context_, Document::kSpace, deleted.text());
+    const Rows present = co_await context_.download.indexStore->queryP(
+        "SELECT spaceId FROM space_album WHERE albumId == ?", {SpaceFields::localAlbum.in(space)});
+    Table overlay;
+    if (present.empty()) {
+      CommentFields::localSpace.remove(overlay);
+    } else {
+      CommentFields::localSpace.set(overlay, present[0].value(0));
+    }
+    co_await context_.download.docStore->editP(comment.type, comment.id, overlay);
   }
   /// Returns the type of the photo, album or share that a comment or share belongs to, if it has
   /// been deleted, as far as this device knows; otherwise an empty text. If the service has lost

@@ -168,27 +168,9 @@ constexpr const char* kSpaceToDelete = R"(
     SELECT 1 FROM zuUploadStatus
     WHERE docType == 'space' AND zuUploadStatus == 'deleted' LIMIT 1)";
 
-constexpr const char* kCommentsToMove = R"(
-    SELECT comment.docId, other.spaceId FROM comment
-    JOIN space_album AS other ON other.albumId == ?2 AND other.spaceId != ?1
-    WHERE comment.spaceId == ?1)";
-
-/// Moves the comments that were made in a redundant space to the other space of its album.
-Promise<void> moveCommentsP(const Upload& upload) {
-  const Rows comments = co_await upload.arguments.indexStore->queryP(
-      kCommentsToMove, {upload.arguments.docId, SpaceFields::localAlbum.in(upload.document)});
-  for (Row comment : comments) {
-    Table overlay;
-    CommentFields::localSpace.set(overlay, comment.value(1));
-    co_await upload.arguments.docStore->applyOverlayToDocumentP(
-        {{"docType", Document::kComment}, {"docId", comment.value(0)}, {"overlay", overlay}});
-  }
-}
-
 /// Deletes a space and its membership, because another space shares the same album or asset
 /// already.
 Promise<void> deleteRedundantSpaceP(Upload& upload) {
-  co_await moveCommentsP(upload);
   const Table gone{{"_deleted", true}, {"_zuMetadataUploadStatus", "uploaded"}};
   DocumentStore& store = *upload.arguments.docStore;
   co_await upload.setServerValueP(gone);

@@ -19,7 +19,10 @@ std::string LinuxFolders::home() const {
 }
 
 std::string LinuxFolders::inData(const char* path) const {
-  return std::filesystem::absolute(*data).string() + path;
+  // The paths of photos are stored, and a sign-in belongs to one data folder. So "photos/" and
+  // "./photos" have to give the same path as "photos".
+  const auto folder = (std::filesystem::absolute(*data) / "").lexically_normal();
+  return folder.parent_path().string() + path;
 }
 
 std::string LinuxFolders::base(const char* variable, const char* otherwise) const {

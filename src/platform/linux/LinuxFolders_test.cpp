@@ -50,6 +50,10 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
   }
   EXPECT_EQ(own["pictures"], root + "/elsewhere/Pictures");
   EXPECT_EQ(places.trash(), root + "/elsewhere/Trash");
+  for (const char* same : {"/elsewhere/", "/./elsewhere", "/ann/../elsewhere//"}) {
+    places.data = root + same;
+    EXPECT_EQ(places.find().paths, own) << same;
+  }
 }
 
 TEST_F(LinuxFoldersTest, AreNeitherReadNorReplacedByOthers) {
