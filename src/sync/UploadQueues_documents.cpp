@@ -155,7 +155,7 @@ class UploadPass final : public Object {
   }
   /// Returns the type of the photo, album or share that a comment or share belongs to, if it has
   /// been deleted, as far as this device knows; otherwise an empty text. If the service has lost
-  /// that photo or album, makes the next cycles upload it again.
+  /// one of them, makes the next cycles upload it again.
   Promise<std::string> deletedOwnerP(const Upload& upload) const {
     std::vector<std::pair<Text, Value>> owners;
     if (upload.type == Document::kComment) {
@@ -171,8 +171,7 @@ class UploadPass final : public Object {
       const Outcome owner = co_await settled(documentP(context_, type, id.text()));
       if (!owner.isData()) continue;
       if (Document::isDeleted(owner[0].table())) co_return std::string(type);
-      if (type != Document::kSpace)
-        co_await checkOwnerP(context_, std::string(type), std::string(id.text()));
+      co_await checkOwnerP(context_, std::string(type), std::string(id.text()));
     }
     co_return "";
   }

@@ -330,6 +330,21 @@ TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsWhatTheServiceKeepsRefusing) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, SendsALostShareAnewForACommentInIt) {
+  const std::string album = createAlbum("Norway");
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  put(photo, album);
+  settle();
+  setBackAfter(
+      [&] { phone.dataOf([&] { return ZuCatSharing::shareAlbumP(*phone.catalog, album); }); });
+  const std::string comment =
+      phone.dataOf([&] { return ZuCatComments::addCommentP(*phone.catalog, album, photo, "Nice"); })
+          .toText();
+  settle();
+  EXPECT_TRUE(isOnService(comment));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
 TEST_F(ZuCentralSyncAgentTest, TriesAgainWhileMuchElseWaits) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
