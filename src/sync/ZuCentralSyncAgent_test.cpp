@@ -330,6 +330,19 @@ TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsWhatTheServiceKeepsRefusing) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, SoonRepeatsWhatIsRefusedAgainAfterHoursWithoutANetwork) {
+  const std::string album = createAlbum("Norway");
+  settle();
+  cloud.faults().add(refusal("POST", "*/albums/*", 400, "1005", 2));
+  phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Oslo"); });
+  settle(1.5);
+  phone.process->reachability().set("unreachable");
+  settle(3600);
+  phone.process->reachability().set("wifi");
+  settle(100);
+  EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Oslo");
+}
+
 TEST_F(ZuCentralSyncAgentTest, SendsALostShareAnewForACommentInIt) {
   const std::string album = createAlbum("Norway");
   const std::string photo = phone.import("2012-05-02T08:07:06");
