@@ -42,8 +42,9 @@ Promise<void> deleteHereP(const Context& context, Text type,
 /// don't have to be uploaded any more. Also switches `State::isTurnOfPostponed`.
 Promise<void> reviewPostponedP(Context context);
 void postpone(const Context& context, const std::vector<PendingUpload>& documents,
-              const Value& failure);
-/// Moves the document behind all others that have the same upload order.
-Promise<void> bumpUploadWaveP(Context context, std::string type, std::string id, int uploadOrder);
+              const Value& failure, bool isRefused);
+/// Moves the document behind all others that have the same upload order. Returns the document as it
+/// is afterwards.
+Promise<Table> bumpUploadWaveP(Context context, std::string type, std::string id, int uploadOrder);
 
 }  // namespace talvo::QueuedDocuments

@@ -198,8 +198,7 @@ class UploadPass final : public Object {
     }
     if (upload->isRefused) {
       refused_++;
-      co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
-      after = co_await documentP(context_, upload->type, upload->id);
+      after = co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
     }
     context_.state->postponed.add(upload->id, Document::changeCounter.in(after).value_or(0),
                                   kUploadsFailed, upload->isRefused);

@@ -330,6 +330,36 @@ TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsWhatTheServiceKeepsRefusing) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsRefusedDeletionsAndPlacesInAlbums) {
+  const std::string norway = createAlbum("Norway"), italy = createAlbum("Italy");
+  std::string photos[4];
+  for (std::string& photo : photos) photo = phone.import("2012-05-02T08:07:06");
+  put(photos[0], norway);
+  settle();
+  constexpr size_t kAlways = 1'000'000;
+  cloud.faults().add(refusal("DELETE", "*", 400, "1005", kAlways));
+  cloud.faults().add(refusal("PUT", "*/" + norway + "/assets", 400, "1005", kAlways));
+  const std::string answer = R"({"errors":[{"_id":")" + photos[2] + R"(","code":1005}]})";
+  cloud.faults().add({.method = "PUT",
+                      .path = "*/" + italy + "/assets",
+                      .times = kAlways,
+                      .answer = HttpResponse{.status = 200, .body = answer}});
+  phone.dataOf([&] {
+    return ZuCatAlbums::removeAssetsFromAlbumP(*phone.catalog, norway, Table::list({photos[0]}));
+  });
+  put(photos[1], norway);
+  put(photos[2], italy);
+  phone.dataOf([&] { return ZuCatDeletion::deletePhotoP(*phone.catalog, photos[3]); });
+  settle(3600);
+  requests.clear();
+  settle(3600);
+  EXPECT_LT(requestsWith("DELETE").size(), 2 * 10);
+  EXPECT_LT(requestsWith("PUT").size(), 2 * 10);
+  cloud.faults() = {};
+  settle(700);
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
 TEST_F(ZuCentralSyncAgentTest, SoonRepeatsWhatIsRefusedAgainAfterHoursWithoutANetwork) {
   const std::string album = createAlbum("Norway");
   settle();
