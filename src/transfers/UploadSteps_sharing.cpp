@@ -180,8 +180,7 @@ Promise<void> moveCommentsP(const Upload& upload) {
   for (Row comment : comments) {
     Table overlay;
     CommentFields::localSpace.set(overlay, comment.value(1));
-    co_await upload.arguments.docStore->applyOverlayToDocumentP(
-        {{"docType", Document::kComment}, {"docId", comment.value(0)}, {"overlay", overlay}});
+    co_await upload.arguments.docStore->editP(Document::kComment, comment.text(0), overlay);
   }
 }
 
