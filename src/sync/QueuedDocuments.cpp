@@ -47,7 +47,6 @@ constexpr const char* kPostponed = R"(
     WHERE zuUploadStatus != '_conflict')";
 
 Promise<void> QueuedDocuments::reviewPostponedP(Context context) {
-  context.state->isTurnOfPostponed = !context.state->isTurnOfPostponed;
   Postponed& postponed = context.state->postponed;
   if (postponed.empty()) co_return;
   const Table ids = postponed.ids();

@@ -38,8 +38,8 @@ Promise<void> deleteHereP(const Context& context, Text type, Text id);
 Promise<void> deleteHereP(const Context& context, Text type,
                           const std::vector<PendingUpload>& gone);
 
-/// Called once in each cycle. Forgets the postponed documents that have changed since, or that
-/// don't have to be uploaded any more. Also switches `State::isTurnOfPostponed`.
+/// Forgets the postponed documents that have changed since, or that don't have to be uploaded any
+/// more.
 Promise<void> reviewPostponedP(Context context);
 void postpone(const Context& context, const std::vector<PendingUpload>& documents,
               const Value& failure, bool isRefused);

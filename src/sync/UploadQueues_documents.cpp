@@ -187,18 +187,21 @@ class UploadPass final : public Object {
     return copy;
   }
 
-  /// Finds out whether the upload changed the document, which counts as progress. If it didn't, the
-  /// document is postponed.
+  /// Finds out whether the upload or the user has changed the document, which counts as progress.
+  /// Otherwise the document is postponed.
   Promise<void> postponeIfUnchangedP(Ref<Upload> upload, Table after) {
-    constexpr int kLevels = 21;
-    if (!LkTableUtils::deepEquals(withoutMarks(upload->before), withoutMarks(after), kLevels)) {
+    auto hasChanged = [&] {
+      constexpr int kLevels = 21;
+      return !LkTableUtils::deepEquals(withoutMarks(upload->before), withoutMarks(after), kLevels);
+    };
+    if (upload->isRefused && !hasChanged()) {
+      refused_++;
+      after = co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
+    }
+    if (hasChanged()) {
       madeProgress = true;
       context_.state->postponed.remove(upload->id);
       co_return;
-    }
-    if (upload->isRefused) {
-      refused_++;
-      after = co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
     }
     context_.state->postponed.add(upload->id, Document::changeCounter.in(after).value_or(0),
                                   kUploadsFailed, upload->isRefused);

@@ -388,6 +388,36 @@ TEST_F(ZuCentralSyncAgentTest, SendsALostShareAnewForACommentInIt) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, SendsAnEditAtOnceThatIsMadeWhileTheOneBeforeIsPostponed) {
+  const std::string album = createAlbum("Norway");
+  settle();
+  AnyBehavior shown = phone.in([&] {
+    return AnyBehavior(phone.catalog->shared()->docStore().docValueB(Document::kAlbum, album));
+  });
+  auto wave = [&] {
+    return phone.in(
+        [&] { return Document::uploadWave.in(shown->valueNow().tableOrEmpty()).value_or(1); });
+  };
+  auto rename = [&](const std::string& name) {
+    phone.in([&] { phone.writeP(Document::kAlbum, album, {{"name", name}}); });
+  };
+  for (int i = 0; i < 20; i++) {
+    cloud.faults().add(refusal("POST", "*/albums/*", 400, "1005", 1));
+    const int64_t before = wave();
+    rename("?" + std::to_string(i));
+    EXPECT_TRUE(world.runUntil([&] { return wave() != before; }));
+    const std::string name = "Oslo " + std::to_string(i);
+    rename(name);
+    settle(2);
+    EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], name);
+    settle(10);
+  }
+  phone.in([&] {
+    shown->close();
+    shown = {};
+  });
+}
+
 TEST_F(ZuCentralSyncAgentTest, TriesAgainWhileMuchElseWaits) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
