@@ -4,6 +4,7 @@
 #include "catalog/CatalogDocuments.h"
 #include "documents/Document.h"
 #include "models/OpenLibrary.h"
+#include "models/PhotoChanges.h"
 #include "runtime/HxZString.h"
 
 namespace talvo {
@@ -97,6 +98,11 @@ PendingError OpenItem::errorFor(const Outcome& outcome, const PendingError& othe
   if (isDeletion(outcome))
     return {.title = fromZString("$$$/Deleted/Title=Deleted"), .message = outcome[1].toText()};
   if (isClosing(outcome)) return {.title = otherwise.title, .message = outcome[1].toText()};
+  // Files and databases both report it so.
+  if (outcome.message().ends_with("disk is full"))
+    return {.title = fromZString(
+                "$$$/Tumblevane/ImportStoppedLowDiskSpace/Title=Not enough local storage"),
+            .message = PhotoChanges::saveError().message};
   return otherwise;
 }
 

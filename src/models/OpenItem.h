@@ -65,7 +65,7 @@ class OpenItem {
   /// Returns whether `changeP` or `useP` has failed because the library has closed.
   static bool isClosing(const Outcome& outcome);
   /// Returns the error to show for a failure of `changeP` or `useP`: that the item was deleted,
-  /// that the library has closed, or `otherwise` if neither is the reason.
+  /// that the library has closed, that the disk is full, or `otherwise` if none is the reason.
   static PendingError errorFor(const Outcome& outcome, const PendingError& otherwise);
 
  private:

@@ -9,6 +9,7 @@
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
 #include "models/OpenLibrary.h"
+#include "models/PhotoChanges.h"
 #include "models/TalActivityModel.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
@@ -112,6 +113,14 @@ void addGridModels(HxModel& model, const Ref<Catalog>& catalog) {
 }
 
 // Actions for photos.
+
+/// Stops sharing a photo by a web link. If this can't be saved, tells the user.
+Running<void> unshareP(const Ref<Catalog>& catalog, const std::string& assetId) {
+  return OpenItem::withoutItemP(catalog, ZuCatSharing::unshareAssetP(*catalog, assetId))
+      ->observeP([](const Outcome& outcome) {
+        if (outcome.message() != "asset is not shared") PhotoChanges::reportIfUnsaved(outcome);
+      });
+}
 
 void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog) {
   model.onOpen("photoDeletion(limit)", "for deleting photos", [=](std::optional<unsigned> limit) {
@@ -219,9 +228,8 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 [catalog](std::string assetId) {
                   return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, true));
                 });
-  model->onOpen(
-      "unshareAsset(assetId)", "stops sharing a photo by a web link",
-      [catalog](std::string assetId) { return ZuCatSharing::unshareAssetP(*catalog, assetId); });
+  model->onOpen("unshareAsset(assetId)", "stops sharing a photo by a web link",
+                [catalog](std::string assetId) { return unshareP(catalog, assetId); });
   model->onOpen("newUserSetup", "the first screen for new users",
                 [catalog] { return newUserSetup(catalog); });
   model->onOpen("storeLink", "returns where to get an update, as soon as the service requires one",

@@ -54,7 +54,8 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   renamed->close();
   device.disk().faults.room = 0;
   renamed = open(albums, "renameAlbum", {album, "Sweden"});
-  EXPECT_THAT(shown(renamed), testing::HasSubstr("Something went wrong when renaming this album."));
+  EXPECT_THAT(shown(renamed),
+              testing::HasSubstr("make sure that this device has enough free space"));
   device.disk().faults = {};
   auto settings = open(albums, "albumSharingViewModel", {album});
   auto rows = [&] {

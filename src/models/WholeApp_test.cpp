@@ -81,6 +81,25 @@ TEST_F(WholeAppTest, SaysThatTheDiskIsFullAndNotThatTheServiceIsAway) {
   phone.library.open("loupe", {photo}).shows("caption = Fjord");
 }
 
+TEST_F(WholeAppTest, SaysThatTheDiskIsFullWhenSharingCannotBeginOrEnd) {
+  const std::string photo = phone.import(160), shared = phone.import(170);
+  settle();
+  phone.library.resultOf("shareUrl", {shared});
+  auto albums = phone.library.open("albumsViewModel");
+  albums.open("createAlbum", {"Norway"}).shows("AlbumId");
+  const std::string album = phone.device.column("SELECT id FROM albums")[0];
+  auto sharing = albums.open("albumSharingViewModel", {album});
+  phone.device.process->disk().faults.room = 0;
+  sharing.send("setSharingEnabled", {true});
+  for (auto [name, id] : {std::pair("shareUrl", photo), {"unshareAsset", shared}})
+    phone.device.outcomeOf(
+        [&] { return phone.models()[0]->models.find(name)->second(Values{id}).promise; });
+  phone.device.process->disk().faults = {};
+  phone.errors.shows("id = 3");
+  EXPECT_THAT(phone.errors.text(), testing::ContainsRegex("(Not enough local storage.*){3}"));
+  EXPECT_THAT(phone.errors.text(), Not(HasSubstr("network")));
+}
+
 TEST_F(WholeAppTest, SaysThatTheUserHasToSignInAgain) {
   auto sheet = phone.library.open("detailedStatusView");
   sheet.shows("showBigCloudyInsteadOfBar = true");

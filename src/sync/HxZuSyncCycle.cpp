@@ -32,6 +32,7 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   reportActivity(hadUpdates);
   context.state->hasAllUpdates = !hadUpdates;
 
+  context.state->isTurnOfPostponed = !context.state->isTurnOfPostponed;
   co_await QueuedDocuments::reviewPostponedP(context);
   reportActivity(co_await processDeleteQueueP(context));
   capture->set("processDeleteAssetQueueP_DONE", true);
@@ -55,6 +56,7 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
 
   // If an edit was made after its step had run, another cycle is needed.
   context.state->seenUpTo = co_await context.download.docStore->docChangeCounterP();
+  co_await QueuedDocuments::reviewPostponedP(context);
   const Postponed& postponed = context.state->postponed;
   const Rows edits =
       co_await context.download.indexStore->queryP(kEditsSince, {begunAt}, postponed.ids());

@@ -11,7 +11,7 @@ using namespace QueuedDocuments;
 
 namespace {
 
-/// Whether the service has had the photo or album.
+/// Whether the service has had the document.
 bool hasBeenSent(const Table& document) {
   return document["_serverProvidedMetadata"].isTable() || Document::created.in(document) ||
          Document::uploadedValues.in(document);
@@ -39,8 +39,9 @@ Promise<void> LostDocuments::sendAgainP(Context context, Table document) {
   if (isPhoto)
     co_await UploadSteps::sendMembershipsAgainP(context.download.docStore,
                                                 context.download.indexStore, id);
-  // Any edit of an album makes its upload step find out that the service has lost it.
-  const Table overlay = isPhoto ? newPhoto(document) : Table{{"name", document["name"]}};
+  // Any edit of an album or share makes its upload step find out that the service has lost it.
+  const char* field = type == Document::kSpace ? "private" : "name";
+  const Table overlay = isPhoto ? newPhoto(document) : Table{{field, document[field]}};
   co_await context.download.docStore->editP(type, id, overlay);
 }
 

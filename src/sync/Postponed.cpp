@@ -22,9 +22,11 @@ void Postponed::add(const std::string& id, int64_t changeCounter, std::string fa
                     bool isRefused) {
   auto [found, isNew] = entries_.try_emplace(id);
   Entry& entry = found->second;
-  const double waited = isNew ? kNoPause : std::max(entry.pause, HxTimer::now() - entry.failedAt);
+  // The document may have waited longer than its pause. But hours without a network don't count.
+  const double waited = isNew ? 0 : std::min(HxTimer::now() - entry.failedAt, kLongest);
   const double longest = isRefused ? kLongestAfterRefusal : kLongest;
-  entry = {changeCounter, nextPause(waited, longest), HxTimer::now(), std::move(failure)};
+  entry = {changeCounter, nextPause(std::max(entry.pause, waited), longest), HxTimer::now(),
+           std::move(failure)};
 }
 
 void Postponed::remove(std::string_view id) {

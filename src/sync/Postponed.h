@@ -40,7 +40,7 @@ class Postponed {
  private:
   struct Entry {
     int64_t changeCounter = 0;
-    double pause = 0;
+    double pause = kNoPause;
     double failedAt = 0;
     std::string failure = {};
   };

@@ -47,7 +47,6 @@ constexpr const char* kPostponed = R"(
     WHERE zuUploadStatus != '_conflict')";
 
 Promise<void> QueuedDocuments::reviewPostponedP(Context context) {
-  context.state->isTurnOfPostponed = !context.state->isTurnOfPostponed;
   Postponed& postponed = context.state->postponed;
   if (postponed.empty()) co_return;
   const Table ids = postponed.ids();
@@ -62,18 +61,19 @@ Promise<void> QueuedDocuments::reviewPostponedP(Context context) {
 }
 
 void QueuedDocuments::postpone(const Context& context, const std::vector<PendingUpload>& documents,
-                               const Value& failure) {
+                               const Value& failure, bool isRefused) {
   for (const PendingUpload& each : documents)
-    context.state->postponed.add(each.docId, each.changeCounter, failure.toText());
+    context.state->postponed.add(each.docId, each.changeCounter, failure.toText(), isRefused);
 }
 
-Promise<void> QueuedDocuments::bumpUploadWaveP(Context context, std::string type, std::string id,
-                                               int uploadOrder) {
+Promise<Table> QueuedDocuments::bumpUploadWaveP(Context context, std::string type, std::string id,
+                                                int uploadOrder) {
   const Rows rows = co_await context.download.indexStore->queryP(
       "SELECT max( uploadWave ) FROM zuUploadStatus WHERE uploadOrder == ?", {uploadOrder});
   Table overlay;
   Document::uploadWave.set(overlay, std::max<int64_t>(1, rows[0].integer(0)) + 1);
   co_await context.download.docStore->editP(type, id, overlay);
+  co_return documentP(context, type, id);
 }
 
 }  // namespace talvo

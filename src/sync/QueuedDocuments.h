@@ -38,12 +38,13 @@ Promise<void> deleteHereP(const Context& context, Text type, Text id);
 Promise<void> deleteHereP(const Context& context, Text type,
                           const std::vector<PendingUpload>& gone);
 
-/// Called once in each cycle. Forgets the postponed documents that have changed since, or that
-/// don't have to be uploaded any more. Also switches `State::isTurnOfPostponed`.
+/// Forgets the postponed documents that have changed since, or that don't have to be uploaded any
+/// more.
 Promise<void> reviewPostponedP(Context context);
 void postpone(const Context& context, const std::vector<PendingUpload>& documents,
-              const Value& failure);
-/// Moves the document behind all others that have the same upload order.
-Promise<void> bumpUploadWaveP(Context context, std::string type, std::string id, int uploadOrder);
+              const Value& failure, bool isRefused);
+/// Moves the document behind all others that have the same upload order. Returns the document as it
+/// is afterwards.
+Promise<Table> bumpUploadWaveP(Context context, std::string type, std::string id, int uploadOrder);
 
 }  // namespace talvo::QueuedDocuments

@@ -63,7 +63,7 @@ Promise<bool> UploadQueues::processDeleteQueueP(Context context) {
       context.download.catalogUrl + "/assets?asset_ids=" + joined(ids),
       {.requestMethod = "DELETE"}));
   if (!answer.isDeleted()) {
-    postpone(context, photos, answer.body());
+    postpone(context, photos, answer.body(), answer.isRefusal());
     co_return false;
   }
   co_await deleteHereP(context, Document::kAsset, photos);

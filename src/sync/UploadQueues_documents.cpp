@@ -168,7 +168,7 @@ class UploadPass final : public Object {
   }
   /// Returns the type of the photo, album or share that a comment or share belongs to, if it has
   /// been deleted, as far as this device knows; otherwise an empty text. If the service has lost
-  /// that photo or album, makes the next cycles upload it again.
+  /// one of them, makes the next cycles upload it again.
   Promise<std::string> deletedOwnerP(const Upload& upload) const {
     std::vector<std::pair<Text, Value>> owners;
     if (upload.type == Document::kComment) {
@@ -184,8 +184,7 @@ class UploadPass final : public Object {
       const Outcome owner = co_await settled(documentP(context_, type, id.text()));
       if (!owner.isData()) continue;
       if (Document::isDeleted(owner[0].table())) co_return std::string(type);
-      if (type != Document::kSpace)
-        co_await checkOwnerP(context_, std::string(type), std::string(id.text()));
+      co_await checkOwnerP(context_, std::string(type), std::string(id.text()));
     }
     co_return "";
   }
@@ -201,19 +200,21 @@ class UploadPass final : public Object {
     return copy;
   }
 
-  /// Finds out whether the upload changed the document, which counts as progress. If it didn't, the
-  /// document is postponed.
+  /// Finds out whether the upload or the user has changed the document, which counts as progress.
+  /// Otherwise the document is postponed.
   Promise<void> postponeIfUnchangedP(Ref<Upload> upload, Table after) {
-    constexpr int kLevels = 21;
-    if (!LkTableUtils::deepEquals(withoutMarks(upload->before), withoutMarks(after), kLevels)) {
+    auto hasChanged = [&] {
+      constexpr int kLevels = 21;
+      return !LkTableUtils::deepEquals(withoutMarks(upload->before), withoutMarks(after), kLevels);
+    };
+    if (upload->isRefused && !hasChanged()) {
+      refused_++;
+      after = co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
+    }
+    if (hasChanged()) {
       madeProgress = true;
       context_.state->postponed.remove(upload->id);
       co_return;
-    }
-    if (upload->isRefused) {
-      refused_++;
-      co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
-      after = co_await documentP(context_, upload->type, upload->id);
     }
     context_.state->postponed.add(upload->id, Document::changeCounter.in(after).value_or(0),
                                   kUploadsFailed, upload->isRefused);

@@ -46,15 +46,17 @@ class AlbumPass final : public Object {
   std::string url(const Batch& batch) const {
     return context_.download.catalogUrl + "/albums/" + batch.album + "/assets";
   }
-  void postponeAll(const std::vector<PendingUpload>& memberships, const Value& failure) {
+  void postponeAll(const std::vector<PendingUpload>& memberships, const Value& failure,
+                   bool isRefused) {
     mustEnd_ = true;
-    postpone(context_, memberships, failure);
+    postpone(context_, memberships, failure, isRefused);
   }
 
   Promise<void> removeP(Batch batch) {
     const ServiceAnswer answer = co_await settled(context_.download.zuUser->getP(
         url(batch) + "?asset_ids=" + joined(batch.assets), {.requestMethod = "DELETE"}));
-    if (!answer.isDeleted()) co_return postponeAll(batch.memberships, answer.body());
+    if (!answer.isDeleted())
+      co_return postponeAll(batch.memberships, answer.body(), answer.isRefusal());
     madeProgress = true;
     co_await deleteHereP(context_, Document::kAlbumAsset, batch.memberships);
   }
@@ -63,7 +65,7 @@ class AlbumPass final : public Object {
     std::vector<MembershipRequest::Membership> memberships;
     for (size_t i = 0; i < batch.assets.size(); i++)
       memberships.push_back({batch.memberships[i].docId, batch.assets[i]});
-    const Outcome outcome = co_await settled(
+    const ServiceAnswer outcome = co_await settled(
         context_.download.zuUser->putP(url(batch), MembershipRequest::body(memberships),
                                        ZuCentralUploadUtils::jsonOptions("PUT")));
     const MembershipRequest::Answer answer(outcome.isData() ? outcome[0] : Value());
@@ -80,7 +82,7 @@ class AlbumPass final : public Object {
       } else if (refusal != answer.refused.end()) {
         co_await handleRefusalP(membership, batch.album, *refusal);
       } else {
-        postponeAll({membership}, outcome[0]);
+        postponeAll({membership}, outcome.body(), outcome.isRefusal());
       }
     }
   }
@@ -101,10 +103,12 @@ class AlbumPass final : public Object {
     } else if (refusal.code == 1029) {
       co_await recreateP(membership, album, refusal.asset);
     } else {
-      postponeAll({membership},
-                  "Got error " + std::to_string(refusal.code) + " for a photo in an album");
-      co_await bumpUploadWaveP(context_, std::string(Document::kAlbumAsset), membership.docId,
-                               HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset));
+      const Table moved =
+          co_await bumpUploadWaveP(context_, std::string(Document::kAlbumAsset), membership.docId,
+                                   HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset));
+      postponeAll({{membership.docId, Document::changeCounter.in(moved).value_or(0)}},
+                  "Got error " + std::to_string(refusal.code) + " for a photo in an album",
+                  /*isRefused=*/true);
     }
   }
   void markProgress(const PendingUpload& membership) {
@@ -125,7 +129,8 @@ class AlbumPass final : public Object {
       return Document::isDeleted(document) || !Document::changeCounter.in(document);
     };
     if (!hasGone(album) && !hasGone(asset))
-      co_return postponeAll({membership}, "A photo or its album isn't on the service yet");
+      co_return postponeAll({membership}, "A photo or its album isn't on the service yet",
+                            /*isRefused=*/true);
     markProgress(membership);
     co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
   }

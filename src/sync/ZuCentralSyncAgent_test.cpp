@@ -330,6 +330,94 @@ TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsWhatTheServiceKeepsRefusing) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsRefusedDeletionsAndPlacesInAlbums) {
+  const std::string norway = createAlbum("Norway"), italy = createAlbum("Italy");
+  std::string photos[4];
+  for (std::string& photo : photos) photo = phone.import("2012-05-02T08:07:06");
+  put(photos[0], norway);
+  settle();
+  constexpr size_t kAlways = 1'000'000;
+  cloud.faults().add(refusal("DELETE", "*", 400, "1005", kAlways));
+  cloud.faults().add(refusal("PUT", "*/" + norway + "/assets", 400, "1005", kAlways));
+  const std::string answer = R"({"errors":[{"_id":")" + photos[2] + R"(","code":1005}]})";
+  cloud.faults().add({.method = "PUT",
+                      .path = "*/" + italy + "/assets",
+                      .times = kAlways,
+                      .answer = HttpResponse{.status = 200, .body = answer}});
+  phone.dataOf([&] {
+    return ZuCatAlbums::removeAssetsFromAlbumP(*phone.catalog, norway, Table::list({photos[0]}));
+  });
+  put(photos[1], norway);
+  put(photos[2], italy);
+  phone.dataOf([&] { return ZuCatDeletion::deletePhotoP(*phone.catalog, photos[3]); });
+  settle(3600);
+  requests.clear();
+  settle(3600);
+  EXPECT_LT(requestsWith("DELETE").size(), 2 * 10);
+  EXPECT_LT(requestsWith("PUT").size(), 2 * 10);
+  cloud.faults() = {};
+  settle(700);
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
+TEST_F(ZuCentralSyncAgentTest, SoonRepeatsWhatIsRefusedAgainAfterHoursWithoutANetwork) {
+  const std::string album = createAlbum("Norway");
+  settle();
+  cloud.faults().add(refusal("POST", "*/albums/*", 400, "1005", 2));
+  phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Oslo"); });
+  settle(1.5);
+  phone.process->reachability().set("unreachable");
+  settle(3600);
+  phone.process->reachability().set("wifi");
+  settle(100);
+  EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Oslo");
+}
+
+TEST_F(ZuCentralSyncAgentTest, SendsALostShareAnewForACommentInIt) {
+  const std::string album = createAlbum("Norway");
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  put(photo, album);
+  settle();
+  setBackAfter(
+      [&] { phone.dataOf([&] { return ZuCatSharing::shareAlbumP(*phone.catalog, album); }); });
+  const std::string comment =
+      phone.dataOf([&] { return ZuCatComments::addCommentP(*phone.catalog, album, photo, "Nice"); })
+          .toText();
+  settle();
+  EXPECT_TRUE(isOnService(comment));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
+TEST_F(ZuCentralSyncAgentTest, SendsAnEditAtOnceThatIsMadeWhileTheOneBeforeIsPostponed) {
+  const std::string album = createAlbum("Norway");
+  settle();
+  AnyBehavior shown = phone.in([&] {
+    return AnyBehavior(phone.catalog->shared()->docStore().docValueB(Document::kAlbum, album));
+  });
+  auto wave = [&] {
+    return phone.in(
+        [&] { return Document::uploadWave.in(shown->valueNow().tableOrEmpty()).value_or(1); });
+  };
+  auto rename = [&](const std::string& name) {
+    phone.in([&] { phone.writeP(Document::kAlbum, album, {{"name", name}}); });
+  };
+  for (int i = 0; i < 20; i++) {
+    cloud.faults().add(refusal("POST", "*/albums/*", 400, "1005", 1));
+    const int64_t before = wave();
+    rename("?" + std::to_string(i));
+    EXPECT_TRUE(world.runUntil([&] { return wave() != before; }));
+    const std::string name = "Oslo " + std::to_string(i);
+    rename(name);
+    settle(2);
+    EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], name);
+    settle(10);
+  }
+  phone.in([&] {
+    shown->close();
+    shown = {};
+  });
+}
+
 TEST_F(ZuCentralSyncAgentTest, TriesAgainWhileMuchElseWaits) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
