@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/FirstTime.h"
 #include "database/LkDatabase.h"
 
 namespace talvo {
@@ -63,7 +64,8 @@ Table PageRequest::pageOf(
   Table page = database.withTransactionDo([&] {
     if (docs_.isTable()) {
       Args ids = docs_.table().items();
-      if (ids.size() > 100) log.warn("WARNING: doc inclusion list is awfully large %s", ids.size());
+      if (ids.size() > 100 && isFirstTime(store_ + ": many ids"))
+        log.warn("WARNING: doc inclusion list is awfully large %s", ids.size());
       database.exec("DELETE FROM TEMP_docIds");
       for (const Value& id : ids) database.exec("INSERT INTO TEMP_docIds VALUES( ? )", id);
     }

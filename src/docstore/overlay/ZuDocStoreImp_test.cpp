@@ -325,6 +325,11 @@ TEST_F(ZuDocStoreImpTest, PagesThroughChanges) {
             "{_changeCounter = 4,_docId = \"" + idOf(4) + "\",_docType = \"asset\",n = 1,}");
   EXPECT_EQ(found[2].table()["_changeCounter"], 17);
   EXPECT_EQ(found["continueFrom"], 1001);
+  for (int i = 0; i < 2; i++) {
+    const Table many = idsOf(1, 101);
+    EXPECT_EQ(page({{"fromChangeCounter", 1}, {"docs", many}, {"idsOnly", true}}), "101 > 1001");
+  }
+  EXPECT_THAT(device.printed(), ElementsAre(HasSubstr("list is awfully large 101")));
   EXPECT_EQ(errorOf([&] { store->changedDocs({}); }),
             "ZuDocStoreImp:changedDocs: fromChangeCounter argument missing");
 }
