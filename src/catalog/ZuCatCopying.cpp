@@ -42,8 +42,7 @@ std::optional<std::string> originalOf(const Table& photo) {
 /// look, is made later.
 void copyRenditions(const Table& photo, Table& copy) {
   for (const AssetPicture* picture : AssetPicture::kRenditions) {
-    const AssetPicture::State state = picture->state(photo);
-    if (state != AssetPicture::State::toBeSent && state != AssetPicture::State::sent) {
+    if (!picture->isUpToDate(photo)) {
       picture->fields.all.set(copy, {});
       picture->markAsUnmade(copy);
     } else if (picture->fields.all.in(copy)) {

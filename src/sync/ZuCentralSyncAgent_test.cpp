@@ -583,6 +583,30 @@ TEST_F(ZuCentralSyncAgentTest, ACopyGetsNoPreviewOfAnEarlierLook) {
           .isTrue());
 }
 
+TEST_F(ZuCentralSyncAgentTest, ACopyGetsNoPicturesThatAnotherDeviceIsReplacing) {
+  Device& tablet = add("tablet", ann);  // which never had the file
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  auto prepareP = [&] { return HxZuRenditionServer::of(*tablet.catalog).prepareForCopyP(photo); };
+  tablet.dataOf(prepareP);
+  cloud.faults().add(refusal("PUT", "*/" + photo + "/revisions/*/renditions/*", 500, "1"));
+  phone.dataOf([&] { return developP(*phone.catalog, photo, "new "); });
+  settle();
+  tablet.dataOf(prepareP);
+  const std::string copy =
+      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
+  settle(300);
+  const Table there = cloud.contentsOf(catalogId);
+  for (const char* picture : {"144h", "thumbnail2x", "1024"}) {
+    auto fileOf = [&](const std::string& id) {
+      return LkTableUtils::derefOpt(there, id, "files",
+                                    "/rels/rendition_type/" + std::string(picture));
+    };
+    EXPECT_TRUE(fileOf(copy).isText()) << picture;
+    EXPECT_NE(fileOf(copy), fileOf(photo)) << picture;
+  }
+}
+
 TEST_F(ZuCentralSyncAgentTest, ShowsACopyEverywhereWhosePicturesTheServiceMakes) {
   Device& tablet = add("tablet", ann);
   // The phone has the original but can't decode it, and the photo is deleted before the copy is

@@ -55,6 +55,13 @@ AssetPicture::State AssetPicture::state(const Table& asset,
   return isHere && (!shown || isSameThere) ? State::sent : State::toBeFetched;
 }
 
+bool AssetPicture::isUpToDate(const Table& asset) const {
+  const State now = state(asset);
+  if (now != State::sent) return now == State::toBeSent;
+  const auto look = devSettingsLastSetAtRev.in(asset);
+  return !look || look == "reverted" || isOfRevision(asset, *look);
+}
+
 bool AssetPicture::isReplaceable(const Table& asset) const {
   const State now = state(asset);
   return now == State::sent || now == State::toBeFetched;

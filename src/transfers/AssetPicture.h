@@ -45,6 +45,9 @@ struct AssetPicture {
   State state(const Table& asset) const;
   /// Returns where the picture would be if this revision had the asset's present look.
   State state(const Table& asset, std::optional<std::string_view> revision) const;
+  /// Returns whether this device has the picture of the asset's present look. It has one of an
+  /// earlier look, for example, while another device has sent a new look but not yet its pictures.
+  bool isUpToDate(const Table& asset) const;
   /// Returns whether this device may delete its own picture to make room: whether the state is
   /// `sent` or `toBeFetched`.
   bool isReplaceable(const Table& asset) const;
