@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <charconv>
 
+#include "core/Contains.h"
 #include "core/LkLogging.h"
+#include "core/PercentEscapes.h"
 #include "platform/HxPlatformInfo.h"
 #include "util/LkStringUtils.h"
 
@@ -40,12 +42,6 @@ std::string cleanPath(std::string path) {
 
 char separator() { return HxPlatformInfo::current().isWindows ? '\\' : '/'; }
 
-void appendEscaped(std::string& text, char byte) {
-  constexpr const char* kDigits = "0123456789abcdef";
-  auto value = static_cast<unsigned char>(byte);
-  text += {'%', kDigits[value >> 4], kDigits[value & 15]};
-}
-
 }  // namespace
 
 std::string resolve(std::string_view baseText, std::string_view referenceText) {
@@ -70,15 +66,7 @@ std::string resolve(std::string_view baseText, std::string_view referenceText) {
 }
 
 std::string escape(std::string_view text) {
-  std::string escaped;
-  for (char c : text) {
-    if (LkStringUtils::isWordCharacter(c)) {
-      escaped += c;
-    } else {
-      appendEscaped(escaped, c);
-    }
-  }
-  return escaped;
+  return percentEscaped(text, LkStringUtils::isWordCharacter, HexDigits::lower);
 }
 
 std::string unescape(std::string_view text) {
@@ -129,17 +117,10 @@ std::string uriPathToFilePath(std::string path) {
 }
 
 std::string filePathToURIPath(std::string_view path) {
-  std::string uriPath;
-  for (char c : path) {
-    if (c == separator()) {
-      uriPath += '/';
-    } else if (std::string_view(" %#?").find(c) != std::string_view::npos) {
-      appendEscaped(uriPath, c);
-    } else {
-      uriPath += c;
-    }
-  }
-  return uriPath;
+  std::string uriPath(path);
+  std::ranges::replace(uriPath, separator(), '/');
+  auto isPlain = [](char c) { return !contains(std::string_view(" %#?"), c); };
+  return percentEscaped(uriPath, isPlain, HexDigits::lower);
 }
 
 std::string uriFromFilePath(std::string_view path) { return "file:///" + filePathToURIPath(path); }

@@ -7,6 +7,8 @@
 #include <cerrno>
 #include <cmath>
 
+#include "core/PercentEscapes.h"
+
 namespace talvo {
 
 namespace {
@@ -40,15 +42,9 @@ void incrementChangeCounter(sqlite3_context* context, int, sqlite3_value**) {
 /// Opens a file and tells SQLite that nobody changes it. Otherwise, a database with a write-ahead
 /// log can't be read in a folder where no files can be created.
 int openUnchanging(std::string_view path, sqlite3** database) {
-  std::string address = "file:";
-  for (char c : path) {
-    if (c == '?' || c == '#' || c == '%') {
-      address += c == '?' ? "%3f" : c == '#' ? "%23" : "%25";
-    } else {
-      address += c;
-    }
-  }
-  address += "?immutable=1";
+  auto isPlain = [](char c) { return c != '?' && c != '#' && c != '%'; };
+  const std::string address =
+      "file:" + percentEscaped(path, isPlain, HexDigits::lower) + "?immutable=1";
   int flags = SQLITE_OPEN_READONLY | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI;
   return sqlite3_open_v2(address.c_str(), database, flags, nullptr);
 }

@@ -4,6 +4,8 @@
 #include <chrono>
 #include <cmath>
 
+#include "core/Contains.h"
+#include "core/PercentEscapes.h"
 #include "core/Universe.h"
 #include "platform/Files.h"
 #include "platform/HxPlatformInfo.h"
@@ -77,18 +79,9 @@ std::string nameable(std::string_view path) {
 
 /// Escapes a path for a URL, except for its slashes.
 std::string escape(std::string_view path) {
-  constexpr std::string_view kPlain =
+  static constexpr std::string_view kPlain =
       "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._~/";
-  constexpr const char* kDigits = "0123456789ABCDEF";
-  std::string result;
-  for (char c : path) {
-    if (kPlain.find(c) != std::string_view::npos) {
-      result += c;
-    } else {
-      result += {'%', kDigits[static_cast<uint8_t>(c) >> 4], kDigits[c & 15]};
-    }
-  }
-  return result;
+  return percentEscaped(path, [](char c) { return contains(kPlain, c); }, HexDigits::upper);
 }
 
 /// Returns the offset of local time from UTC at that time, in seconds.

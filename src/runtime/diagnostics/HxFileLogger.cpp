@@ -1,5 +1,6 @@
 #include "runtime/diagnostics/HxFileLogger.h"
 
+#include "core/PercentEscapes.h"
 #include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -26,16 +27,7 @@ void writeLine(std::string_view fileName, std::string_view line) {
 }
 
 std::string pathOf(std::string_view fileName) {
-  constexpr char kDigits[] = "0123456789ABCDEF";
-  std::string name;
-  for (char c : fileName) {
-    if (isHarmless(c)) {
-      name += c;
-    } else {
-      auto byte = static_cast<unsigned char>(c);
-      name.append({'%', kDigits[byte >> 4], kDigits[byte & 15]});
-    }
-  }
+  std::string name = percentEscaped(fileName, isHarmless, HexDigits::upper);
   name.resize(std::min(name.size(), kLongestName));
   return LkPathUtils::child(folder(), name + ".log");
 }
