@@ -7,6 +7,7 @@
 #include "core/Error.h"
 #include "core/HxUnknown.h"
 #include "core/JsonNull.h"
+#include "core/NestingLimit.h"
 #include "core/Table.h"
 
 namespace talvo {
@@ -32,8 +33,6 @@ enum class Tag : uint8_t {
 constexpr uint8_t kShortText = 0x40;
 constexpr size_t kLongestShortText = 0xff - kShortText;
 
-constexpr int kDeepest = 100;
-
 class Writer {
  public:
   Writer(std::string& buffer, std::forward_list<SharedBytes>& blobs)
@@ -50,9 +49,9 @@ class Writer {
       case Value::Kind::text:
         return writeText(value.text());
       case Value::Kind::table: {
-        if (depth == kDeepest)
-          throw Error(
-              "Messages can't hold recursive tables, or nested tables deeper than 100 levels");
+        if (depth == kDeepestNesting)
+          throw Error("Messages can't hold recursive tables, or nested tables deeper than " +
+                      std::to_string(kDeepestNesting) + " levels");
         Table table = value.table();
         put(Tag::table);
         put(static_cast<uint32_t>(table.length()));

@@ -1,6 +1,7 @@
 #include "extras/LkHostDataEncoder.h"
 
 #include "core/Error.h"
+#include "core/NestingLimit.h"
 #include "core/Table.h"
 
 namespace talvo {
@@ -24,11 +25,11 @@ class Encoder {
 
  private:
   Value inside(const HostData& data) const {
-    constexpr int kDeepest = 100;
-    if (level_ == kDeepest)
+    if (level_ == kDeepestNesting)
       throw Error(
           "LkHostDataEncoder does not support encoding recursive tables, or nested tables deeper "
-          "than 100 levels");
+          "than " +
+          std::to_string(kDeepestNesting) + " levels");
     Encoder next;
     next.level_ = level_ + 1;
     return std::visit(next, data.data);

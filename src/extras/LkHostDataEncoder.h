@@ -38,8 +38,8 @@ struct HostData {
 namespace LkHostDataEncoder {
 
 /// Converts an array to a list, and a dictionary to a table. Null leaves its position in the list
-/// empty, and its key out of the table. Raises an Error for more than 100 nested levels, and for a
-/// key that a table can't have.
+/// empty, and its key out of the table. Raises an Error for more levels than `kDeepestNesting`
+/// (core/NestingLimit.h), and for a key that a table can't have.
 Value encode(const HostData& data);
 
 }  // namespace LkHostDataEncoder

@@ -3,12 +3,11 @@
 #include "core/Error.h"
 #include "core/Format.h"
 #include "core/LkTableUtils.h"
+#include "core/NestingLimit.h"
 
 namespace talvo::LkTableUtils {
 
 namespace {
-
-constexpr size_t kDeepest = 100;  // the same limit as for messages between threads
 
 std::string pathText(const Path& path) { return path.empty() ? "< none >" : path.back().toText(); }
 
@@ -17,7 +16,7 @@ class Merge {
   explicit Merge(const Chooser& getMergeAlgorithm) : getMergeAlgorithm_(getMergeAlgorithm) {}
 
   Value values(Path& path, const Value& base, const Value& a, const Value& b) {
-    if (path.size() > kDeepest) throw Error("Tables are nested too deeply to be merged");
+    if (path.size() > kDeepestNesting) throw Error("Tables are nested too deeply to be merged");
     if (a == b) return deepCopy(a);
     if (base == a) return deepCopy(b);
     if (base == b) return deepCopy(a);

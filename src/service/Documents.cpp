@@ -1,6 +1,7 @@
 #include "service/Documents.h"
 
 #include "core/LkTableUtils.h"
+#include "core/NestingLimit.h"
 #include "util/Json.h"
 
 namespace talvo::cloud {
@@ -10,7 +11,6 @@ namespace {
 /// The size in bytes at which a page ends. Clients refuse pages that are several times larger.
 constexpr size_t kLargestPage = 8 << 20;
 constexpr size_t kLargestDocument = 1 << 20;
-constexpr int kDeepest = 100;
 
 constexpr std::string_view kSelect =
     "SELECT catalog, id, type, created, updated, deletedBy, container, item, value FROM documents ";
@@ -209,7 +209,7 @@ void Documents::write(Document& document) {
 
 void Documents::change(Document document, const Table& fields) {
   Table changed = changedBy(document.value, fields);
-  if (LkTableUtils::deepEquals(changed, document.value, kDeepest)) return;
+  if (LkTableUtils::deepEquals(changed, document.value, kDeepestNesting)) return;
   document.value = changed;
   write(document);
 }

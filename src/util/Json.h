@@ -19,15 +19,15 @@
 #include <string>
 #include <vector>
 
+#include "core/NestingLimit.h"
 #include "core/Value.h"
 
 struct yajl_gen_t;
 
 namespace talvo::Json {
 
-/// How deep arrays and objects may be nested, when reading and when writing. Values for other
-/// threads can't be deeper either.
-inline constexpr size_t kDeepest = 100;
+/// How deep arrays and objects may be nested, when reading and when writing.
+inline constexpr size_t kDeepest = kDeepestNesting;
 /// The maximum length of a text that is read, in bytes.
 inline constexpr size_t kLongest = 32 << 20;
 

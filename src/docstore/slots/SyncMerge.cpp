@@ -1,6 +1,7 @@
 #include "docstore/slots/SyncMerge.h"
 
 #include "core/LkTableUtils.h"
+#include "core/NestingLimit.h"
 #include "docstore/SpecialKeys.h"
 #include "docstore/slots/DocumentFormat.h"
 #include "docstore/slots/HxTableMerge.h"
@@ -8,8 +9,6 @@
 namespace talvo {
 
 namespace {
-
-constexpr int kDeepest = 100;  // more than any document
 
 Table without(const Table& document, std::initializer_list<const char*> keys) {
   Table rest = document.copy();
@@ -53,7 +52,7 @@ Table fieldsThatArrived(const Table& incoming, const Table& sent, const Table& a
   Table result = agreed.copy();
   for (auto [key, ours] : sent) {
     const Value& theirs = incoming[key];
-    if (LkTableUtils::deepEquals(theirs, ours, kDeepest)) {
+    if (LkTableUtils::deepEquals(theirs, ours, kDeepestNesting)) {
       result.set(key, ours);
     } else if (theirs.isTable() && ours.isTable()) {
       result.set(key, fieldsThatArrived(theirs.table(), ours.table(), agreed[key].tableOrEmpty()));
@@ -134,7 +133,7 @@ bool SyncMerge::isSendable(const Table& main, std::string_view agent) {
   const Value conflicts = statusOf(main, agent)["conflicts"];
   if (!conflicts.isTable() || main["_deleted"].isTrue()) return true;
   return LkTableUtils::deepEquals(HxTableMerge::applyOverlay(main, conflicts.table()), main,
-                                  kDeepest);
+                                  kDeepestNesting);
 }
 
 std::optional<Table> SyncMerge::updateFor(std::string_view agent, const Table& outgoing,

@@ -5,6 +5,7 @@
 #include "core/HxTimer.h"
 #include "core/HxUnknown.h"
 #include "core/LkTableUtils.h"
+#include "core/NestingLimit.h"
 #include "core/PlainValues.h"
 #include "images/Jpeg.h"
 #include "tools/prompt/CompleteName.h"
@@ -18,7 +19,6 @@ namespace talvo {
 namespace {
 
 constexpr double kDefaultTimeout = 30;  // seconds that `wait` waits unless told otherwise
-constexpr int kDeepest = 100;           // maximum depth of tables, as in messages
 constexpr size_t kUsageColumns = 39;
 
 constexpr const char* kIntroduction =
@@ -42,7 +42,7 @@ Ctrl-D ends the program. To begin with:
 /// pixels, since each new record of a model has new objects for them.
 bool looksTheSame(const Value& a, const Value& b) {
   auto *one = a.as<LkImage>(), *other = b.as<LkImage>();
-  if (!one || !other) return LkTableUtils::deepEquals(a, b, kDeepest);
+  if (!one || !other) return LkTableUtils::deepEquals(a, b, kDeepestNesting);
   return one->width == other->width && one->pixels().view() == other->pixels().view();
 }
 

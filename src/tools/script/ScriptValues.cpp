@@ -4,13 +4,14 @@
 #include <cstdlib>
 #include <memory>
 
+#include "core/NestingLimit.h"
+
 namespace talvo {
 
 using namespace ScriptValues;
 
 namespace {
 
-constexpr int kDeepest = 100;  // maximum depth of tables, as in messages
 /// Maximum memory for the scripts of a thread, in bytes. A script that needs more fails, rather
 /// than the program.
 constexpr size_t kMostMemory = size_t{1} << 30;
@@ -175,7 +176,7 @@ void push(lua_State* lua, const Value& value, int depth) {
 }
 
 void pushTable(lua_State* lua, const Table& table, int depth) {
-  if (depth > kDeepest) throw Error("Tables are nested too deep");
+  if (depth > kDeepestNesting) throw Error("Tables are nested too deep");
   luaL_checkstack(lua, 3, "too many values");
   size_t length = table.length();
   lua_createtable(lua, static_cast<int>(length), static_cast<int>(table.count() - length));
@@ -209,7 +210,7 @@ Value read(lua_State* lua, int index, int depth) {
     default:
       throw Error("A coroutine can't leave its script");
   }
-  if (depth > kDeepest) throw Error("Tables are nested too deep, or one holds itself");
+  if (depth > kDeepestNesting) throw Error("Tables are nested too deep, or one holds itself");
   luaL_checkstack(lua, 3, "too many values");
   if (index < 0) index = lua_gettop(lua) + index + 1;
   Table table;
