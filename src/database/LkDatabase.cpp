@@ -1,5 +1,7 @@
 #include "database/LkDatabase.h"
 
+#include <cassert>
+
 #include "core/Format.h"
 #include "core/Universe.h"
 #include "util/LkFileUtils.h"
@@ -132,6 +134,7 @@ LkDatabase::Transaction::Transaction(LkDatabase& database) : database_(database)
 }
 
 void LkDatabase::Transaction::commit() {
+  assert(database_.database_.getChangeCounter() >= changeCounter_);
   database_.log_.info("finish_withTransactionDo success %s", true);
   try {
     database_.exec("COMMIT");

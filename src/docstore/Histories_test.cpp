@@ -180,7 +180,10 @@ TEST_F(ZuDocStoreHistoryTest, AgreesWithAStoreInMemory) {
     return Table{
         {"docType", "asset"}, {"docIds", Table::list({id(), id()})}, {"overlay", fields()}};
   };
-  auto served = [=] { return Table{{"docType", "asset"}, {"docId", id()}, {"value", fields()}}; };
+  auto served = [=, this] {
+    Table value = random(8) == 0 ? Table{{"_deleted", true}} : fields();
+    return Table{{"docType", "asset"}, {"docId", id()}, {"value", value}};
+  };
   run([=, this]() -> Step {
     switch (random(6)) {
       case 0:

@@ -1,6 +1,7 @@
 #include "docstore/PageRequest.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "core/FirstTime.h"
@@ -74,6 +75,7 @@ Table PageRequest::pageOf(
     auto take = [&](HxSQLiteStatement& row) {
       Table found{{"continueFrom", end}};
       for (size_t count = 0; row.step(); count++) {
+        assert(row.integer(1) < end);  // otherwise another document will get the same number
         if (count == limit) {
           found.set("continueFrom", row.integer(1));
           break;

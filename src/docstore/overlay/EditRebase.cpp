@@ -1,5 +1,6 @@
 #include "docstore/overlay/EditRebase.h"
 
+#include <cassert>
 #include <cmath>
 
 #include "core/LkTableUtils.h"
@@ -126,6 +127,21 @@ Result rebaseFields(const Versions& table) {
   return result;
 }
 
+/// Returns whether people still see their edits of all fields that the service has left alone.
+[[maybe_unused]] bool keepsEdits(const Table& remaining, const Table& edits, const Table& oldValue,
+                                 const Table& newValue) {
+  if (edits["_deleted"] == true || newValue["_deleted"] == true) return true;
+  auto shownWith = [&](const Table& overlay) {
+    return withoutReplaceMarks(mergeOverlay(newValue, overlay, Marks::apply));
+  };
+  const Table before = shownWith(edits), after = shownWith(remaining);
+  for (auto [key, edit] : fieldsOf(edits))
+    if (!hasMark(edit, "_deleted") && areEqual(oldValue[key], newValue[key]) &&
+        !areEqual(before[key], after[key]) && !isSamePlace(key, before[key], after[key]))
+      return false;
+  return true;
+}
+
 // What the service had before. Without this device's own uploads in it, they would be taken for
 // edits of another device.
 
@@ -248,6 +264,7 @@ Result rebase(const Change& change) {
   if (latestEditWins(change.docType)) dropSupersededEdits(edits, unanswered, oldValue, newValue);
 
   Result result = rebaseFields({edits, oldValue, newValue, edits["_conflict"]});
+  assert(keepsEdits(result.localOverlay, edits, oldValue, newValue));
   resolveConflictsByRule(change.docType, result);
   addDevicesToConflict(change, result);
   return result;
