@@ -3,6 +3,14 @@
 // The paths of a catalog's originals on this device. There are two folders: one among the
 // documents, for originals that only this device may have, and one among the caches, for originals
 // that may be purged. Both have a subfolder for each day, such as 2012/2012-09/2012-09-19.
+//
+// An original has the same bytes as the file that was imported, and a similar name. The photo's
+// document has its absolute path in `_localOnly.originalFilePath`, and the SHA-256 of its bytes in
+// `importSource.sha256` (documents/AssetFields.h also lists newer originals and proxies).
+//
+// A file is always complete, and is there before the document names it. If the app is killed in
+// between, the file is left over; StrayOriginals.h finds it. While an original is moved between the
+// two folders, it has both names.
 
 #include <string>
 

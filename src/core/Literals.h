@@ -5,6 +5,9 @@
 //
 //   true    42    0.1    -1 / 0    "a \"quoted\" text"
 //
+// In a text, \" \\ \r and \000 stand for a quote, a backslash, a carriage return and a zero byte; a
+// backslash before a line feed stands for the line feed. All other bytes are themselves.
+//
 // Numbers are written with 14 significant digits and a decimal point, whatever the process's
 // locale. "1 / 0" and "-1 / 0" stand for the infinities, "0 / 0" for NaN.
 
@@ -18,8 +21,7 @@ namespace talvo::Literals {
 /// Appends the literal for a value. Raises an Error if the value isn't a boolean, a number or a
 /// text.
 void append(std::string& out, const Value& scalar);
-/// Appends a text in double quotes. Quotes, backslashes, line feeds, carriage returns and zero
-/// bytes are escaped; all other bytes are copied.
+/// Appends a text in double quotes.
 void appendQuoted(std::string& out, std::string_view text);
 /// Appends a number as messages show it: like "%.14g", or "inf", "-inf" or "nan".
 void appendNumber(std::string& out, double number);

@@ -12,8 +12,8 @@ namespace talvo::HxSQLiteUtils {
 
 struct CodedValue {
   Value value;
-  /// The type to store beside the value: "boolean" or "table". Absent for a value that SQLite
-  /// stores as it is.
+  /// The type to store beside the value: "boolean" for the text "true" or "false", "table" for the
+  /// text of a table (core/LkTableArchiving.h). Absent for a value that SQLite stores as it is.
   Value dataType;
 };
 

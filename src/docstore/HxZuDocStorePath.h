@@ -1,8 +1,17 @@
 #pragma once
 
-// Each catalog or user has one folder on the device: "ID/Catalog.zucat" in the app's documents
-// folder. It contains the documents ("database"), their index ("index") and the data cache
-// ("previewCache").
+// Where a library is on this device. Each catalog has a folder, named by its id, and so has each
+// user. These folders are in "spindaraDocuments" (util/LkPathUtils.h), and contain:
+//
+//   Catalog.zucat/database       the documents, with all that is known about the photos, and the
+//                                latest edits (overlay/ZuDocStoreImp.h)
+//   Catalog.zucat/index          tables made from the documents (indexstore/HxIndexStoreSchema.h)
+//   Catalog.zucat/previewCache   smaller pictures (runtime/cache/LkDataCacheService.h)
+//   Originals                    the photos and videos themselves (catalog/ZuFilePaths.h)
+//   Shots                        photos that wait to be imported (import/CameraShots.h)
+//
+// If `index` or `previewCache` is lost, it is made again. util/LkPrefsImpFile.h describes where the
+// app's settings are.
 
 #include <string>
 #include <vector>

@@ -23,6 +23,23 @@
 // the text of its CREATE TABLE statement changes, even by a space. So leave that text as it is:
 // refilling the tables of a large library takes every device minutes.
 //
+// The database file has the declared tables, `schemaVersion` (LkDatabaseSchema.h), and these:
+//
+//   indexStatus              a row for each declared table
+//     indexTableName         its name
+//     needsUpdateFrom        the first change counter that the table doesn't include
+//     sqlSchemaHash, mapFunctionHash      change with its definition
+//   localState               values with the columns name and value
+//     "docStoreCrossCheck", "docStoreCrossCheckNext"      see IndexDatabase.h
+//     "filledThru tags"      exists during the bulk load of the table `tags` (TableIndexer.h), and
+//                            is the change counter where it ends
+//
+// Rows are written in the same transaction as `needsUpdateFrom`. After an edit gave a photo the
+// change counter 229, each table in use has 230 there, and the photo's new rows have the `validRev`
+// 229. A row whose values stayed the same keeps its number. Tables that nobody uses stay behind.
+// After a power failure the last transactions may be missing; the tables then take the same
+// documents again.
+//
 // HxIndexStoreImp.h describes how a definition gets its worker. A mistake in a definition raises an
 // Error.
 
@@ -95,9 +112,7 @@ class HxIndexStoreSchema {
   };
   const std::map<std::string, Declared, std::less<>>& tables() const noexcept { return tables_; }
 
-  // The index database. Beside the declared tables it has `indexStatus`, with the first change
-  // counter that each table doesn't include yet (`needsUpdateFrom`); `localState`, with values by
-  // name; and the temporary table TEMP_ids.
+  // The index database. While it is open, it also has the temporary table TEMP_ids.
 
   /// Opens the database, and creates missing tables and SQL indexes. Tables that have another
   /// definition are replaced. Raises the errors of LkDatabase.

@@ -4,6 +4,14 @@
 // replaced after each change. If the process is killed, the file contains either the old
 // preferences or the new ones.
 //
+// The file is Preferences/preferences.hxprefs in the folder "zorvaAppData". It is the text of one
+// table (core/LkTableArchiving.h):
+//
+//   {
+//   	DownloadOriginals = false,
+//   	currentUserId = "076bcf09a0e340bf883f7170ceabbf97",
+//   }
+//
 // A file that can't be read is renamed and kept, never overwritten. If the file can't be written,
 // changes stay in memory until `recover` or a later change succeeds in writing it. Both problems
 // are logged.

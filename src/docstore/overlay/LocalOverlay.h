@@ -12,7 +12,8 @@
 // `_deleted` at the top level deletes the document. Other top-level keys that begin with "_" are
 // notes of this device: `_conflict` has the service's values of the fields in conflict, and
 // `_localOnly` has, among other things, what was uploaded since the service last sent the document.
-// All remaining top-level keys are edits that the service doesn't have yet.
+// All remaining top-level keys are edits that the service doesn't have yet. If there are none,
+// `_zuMetadataUploadStatus` is "uploaded".
 
 #include "docstore/SpecialKeys.h"
 

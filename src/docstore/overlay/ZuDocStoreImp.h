@@ -13,8 +13,37 @@
 // can ask for everything that has changed since. Unlike the slot store, this store reports the
 // number that the next write will take.
 //
-// When an operation returns, its changes are on the disk; only then are watchers notified. Every
-// failure is thrown, and has changed nothing.
+// Each operation that writes is one transaction. When it returns, its changes are on the disk; only
+// then are watchers notified. Every failure is thrown, and has changed nothing. After a kill or a
+// power failure, the file has the changes of an operation completely or not at all.
+//
+// The file is an SQLite database with these tables:
+//
+//   documents                   a row for each document, also for a deleted one
+//     docId, docType            its id and type (documents/Document.h)
+//     changeCounter             the number of its last write
+//     serverBaseValue           the service's last value; NULL if there is none
+//     localOverlay              the local overlay
+//     lockCount, embargoedServerValue     unused: always 0 and NULL
+//   localState                  a row for each value of the local state
+//     name, dataType, value     HxSQLiteUtils.h describes the last two
+//   schemaVersion               one row, with the format's version; see LkDatabaseSchema.h
+//
+// The service's value and the local overlay are tables, encoded as util/brisko.h describes. When a
+// user gives a photo a caption while the device is offline, the photo's row changes like this:
+//
+//   changeCounter      207                                     229
+//   serverBaseValue    {captureDate = "2026-10-11T10:05:59",   the same
+//                       width = 720, ...}
+//   localOverlay       {_localOnly = {...},                    {_localOnly = {...},
+//                       _zuMetadataUploadStatus = "uploaded"}   caption = "Autumn"}
+//
+// The edit leaves the local overlay in the same transaction in which a value of the service that
+// has the caption is stored.
+//
+// The change counter itself isn't stored: it continues after the highest number in `documents`.
+// `PRAGMA user_version` belongs to FileLineage.h. While the store is open, nobody else can read the
+// file. After a kill, the last transactions are in the file `database-wal` beside it.
 
 #include <deque>
 

@@ -1,7 +1,9 @@
 #pragma once
 
 // The store behind a data cache: blobs by key, in an SQLite database. Two threads have it open, one
-// for writing and one for reading, each with its own LkDataCacheService.
+// for writing and one for reading, each with its own LkDataCacheService. The database is the file
+// "blobs", with one table: blobs( key, bytes ). A picture's key is the MD5 of its bytes, in
+// hexadecimal.
 //
 // The path is that of a folder, which belongs to the store. A path without "/" is a folder within
 // the standard caches folder. If the path begins with ":memory:" or ":temp:", each thread has its
