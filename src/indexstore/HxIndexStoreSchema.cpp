@@ -157,6 +157,8 @@ std::vector<std::string> HxIndexStoreSchema::resetTablesIfNecessary(LkDatabase& 
 
   std::vector<std::string> reset;
   database.withTransactionDo([&] {
+    // A table of an earlier definition has to be emptied too, if it is ever declared again.
+    if (forceRefresh) database.exec("DELETE FROM indexStatus");
     for (auto& [name, table] : tables_) {
       auto found = stored.find(name);
       bool isCurrent = found != stored.end() && found->second.first == table.sqlSchemaHash &&

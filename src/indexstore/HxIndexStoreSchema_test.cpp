@@ -83,6 +83,15 @@ TEST_F(HxIndexStoreSchemaTest, EmptiesTablesOfAnotherDefinition) {
   EXPECT_THAT(coreInfo("1").resetTablesIfNecessary(*database), ElementsAre("coreInfo"));
 }
 
+TEST_F(HxIndexStoreSchemaTest, EmptiesATableThatWasNotDeclaredWhenAllWereEmptied) {
+  auto withTags = coreInfo();
+  withTags.addTable({.sql = "CREATE TABLE tags( tag )", .map = &emitNothing});
+  auto database = withTags.openOrCreateDatabaseAtPath(path);
+  withTags.resetTablesIfNecessary(*database);
+  coreInfo().resetTablesIfNecessary(*database, /*forceRefresh=*/true);
+  EXPECT_THAT(withTags.resetTablesIfNecessary(*database), ElementsAre("tags"));
+}
+
 TEST_F(HxIndexStoreSchemaTest, LeavesOutTheSqlIndexesOfATableInABulkLoad) {
   auto schema = coreInfo();
   auto indexes = [](LkDatabase& database) {

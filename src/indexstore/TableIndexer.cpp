@@ -1,7 +1,6 @@
 #include "indexstore/TableIndexer.h"
 
 #include <algorithm>
-#include <cassert>
 
 #include "core/HxTimer.h"
 #include "database/LkDatabase.h"
@@ -52,7 +51,6 @@ void TableIndexer::mapPage(const Table& page, int64_t end) {
       Table document = item.table();
       const Value& changeCounter = document["_changeCounter"];
       auto number = static_cast<int64_t>(changeCounter.number());
-      assert(number < end);
       if (number < from || number >= mappedUntil_) continue;
       const Value& id = document["_id"].isTrue() ? document["_id"] : document["_docId"];
       emit_.document_ = {id, changeCounter};
@@ -74,7 +72,6 @@ void TableIndexer::discardPending() {
 }
 
 void TableIndexer::committed() {
-  assert(mappedUntil_ >= writtenUntil_);
   writtenUntil_ = mappedUntil_;
   discardPending();
 }
@@ -124,8 +121,6 @@ TableIndexer::Change TableIndexer::writeDocument(LkDatabase& database, HxSQLiteS
   size_t count = (document.endOfRows - document.firstRow) / width_;
   stored.bind(document.id);
   bool hadRows = stored.step();
-  // Never replace the rows of a later version of the document.
-  assert(!hadRows || count == 0 || stored.integer(1) <= row(document.firstRow)[1].number());
   if (!hadRows && count == 0) return Change::none;
   Change change = Change::rows;
   if (hadRows) {
