@@ -1,6 +1,7 @@
 #include "indexstore/IndexDatabase.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "core/Universe.h"
 #include "docstore/HxZuDocStorePath.h"
@@ -33,6 +34,14 @@ void setCodeIn(LkDatabase& database, const char* name, const std::string& code) 
 int64_t changeCounterIn(const Value& needsUpdateFrom) {
   if (needsUpdateFrom.isNumber()) return static_cast<int64_t>(needsUpdateFrom.number());
   throw HxSQLiteError("The status of a table isn't readable", HxSQLiteError::Reason::damaged);
+}
+
+/// Returns whether any table includes changes that documents with this `unseenFrom`
+/// (IndexSource.h) don't have.
+bool isAheadOf(int64_t unseenFrom, LkDatabase& database) {
+  const Value furthest =
+      (*database.exec("SELECT max( needsUpdateFrom ) AS n FROM indexStatus"))["n"];
+  return !furthest.isAbsent() && changeCounterIn(furthest) > unseenFrom;
 }
 
 // The endings of a database file and of the files that SQLite keeps beside it.
@@ -133,9 +142,8 @@ Promise<Table> IndexDatabase::matchP() {
     const Value mine = codeIn(database, kCode);
     agreementLog().debug("expectedCheckCode is %s is new = %s", mine, mine.isAbsent());
     agreementLog().debug("docStoreCheckCode resolved with %s, expected %s", theirs, mine);
-    Value furthest = (*database.exec("SELECT max( needsUpdateFrom ) AS n FROM indexStatus"))["n"];
     belongs = !theirs.isAbsent() && (theirs == mine || theirs == codeIn(database, kNextCode)) &&
-              (furthest.isAbsent() || changeCounterIn(furthest) <= unseenFrom);
+              !isAheadOf(unseenFrom, database);
     // The latest `agreeOnCrossCheckP` hasn't got this far. The next one replaces kNextCode.
     if (belongs && theirs != mine) setCodeIn(database, kCode, theirs.toText());
     const bool areBothNew = mine.isAbsent() && theirs.isAbsent();
@@ -143,6 +151,7 @@ Promise<Table> IndexDatabase::matchP() {
     if (isForeign) agreementLog().warn("index store will blow away everything :: out of sync!!!");
     for (const std::string& name : schema_.resetTablesIfNecessary(database, isForeign))
       emptied.append(name);
+    assert(!isAheadOf(unseenFrom, database));
     existingIndexStatus_ = isForeign ? "out of sync" : found_.empty() ? "testing" : found_;
   });
   hasAgreed_ = hasAgreed_ && belongs;
