@@ -37,7 +37,7 @@ void PageRequest::fail(const std::string& fault) const {
 }
 
 void PageRequest::checkLimit() {
-  double most = idsOnly_ ? 1000 : 50;
+  double most = idsOnly_ ? 1000 : kMostDocuments;
   if (limit_.isAbsent()) limit_ = most;
   if (!limit_.isNumber()) fail("limit must be a number or nil for default");
   if (!(limit_.number() >= 1) || std::isinf(limit_.number()))

@@ -17,11 +17,12 @@ class LkDatabase;
 
 class PageRequest {
  public:
+  static constexpr size_t kMostDocuments = 50;  ///< in a page
   /// The options are:
   ///   fromChangeCounter   the number from which to read; required
   ///   docs                a list of ids, to read only these documents
   ///   idsOnly             reads the ids alone
-  ///   limit               the size of the page: at most 50 documents, or 1000 ids
+  ///   limit               the size of the page: at most `kMostDocuments`, or 1000 ids
   /// A higher or missing limit counts as the highest. Raises an Error, which names the store, for
   /// wrong values.
   PageRequest(std::string store, const Table& options);

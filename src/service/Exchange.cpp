@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Contains.h"
+#include "core/HxArguments_uuid.h"
 #include "core/JsonNull.h"
 #include "kernel/NyUri.h"
 #include "util/Json.h"
@@ -94,9 +95,7 @@ NamedTexts Exchange::form() const {
   return fieldsOf(request.body.view());
 }
 
-bool isId(std::string_view text) noexcept {
-  return text.size() == 32 && text.find_first_not_of("0123456789abcdef") == text.npos;
-}
+bool isId(std::string_view text) noexcept { return HxArguments_uuid::isUuid(text); }
 
 std::string checkedId(const Value& id) {
   if (!id.isText() || !isId(id.text())) refuseAsInvalid();

@@ -223,8 +223,7 @@ void ZuDocStore::updateDocument(const Address& address, const Table& changed) {
 
 /// Reads the documents again after a failure such as a full disk, even if nothing changes any more.
 void ZuDocStore::scheduleRefresh() {
-  constexpr double kPause = 5;  // seconds
-  retry_ = HxTimer::alarmAfter(kPause, [this] {
+  retry_ = HxTimer::alarmAfter(kPauseAfterError, [this] {
     docChangeCounterB();
     refreshDocuments();
   });

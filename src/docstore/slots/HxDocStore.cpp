@@ -5,6 +5,7 @@
 #include "core/HxUnknown.h"
 #include "docstore/FieldPath.h"
 #include "docstore/HxZuDocStorePath.h"
+#include "docstore/PageRequest.h"
 #include "docstore/RecoveringB.h"
 #include "docstore/slots/DocumentFormat.h"
 #include "docstore/slots/HxDocStoreMessages.h"
@@ -71,7 +72,7 @@ Promise<Table> HxDocStore::docValueP(std::string_view docId, std::string_view sl
 }
 
 Promise<Table> HxDocStore::docValuesP(const Table& docIds, std::string_view slot) {
-  constexpr size_t kMost = 50;  // documents in a page; further ones would seem to be missing
+  constexpr size_t kMost = PageRequest::kMostDocuments;  // further ones would seem to be missing
   if (docIds.empty()) return Outcome::data(Table());
   if (docIds.length() > kMost)
     return Outcome::error(formatText("HxDocStore:docValuesP: %d ids are too many (at most %d)",

@@ -6,6 +6,7 @@
 #include "docstore/DocStoreKind.h"
 #include "docstore/FieldPath.h"
 #include "docstore/PageRequest.h"
+#include "docstore/slots/HxDocStoreMessages.h"
 #include "docstore/slots/HxTableMerge.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -13,8 +14,6 @@
 namespace talvo {
 
 namespace {
-
-constexpr size_t kMostInBulk = 100;
 
 std::string normalized(std::string_view path) {
   for (std::string_view own : {":memory:", ":temp:"})
@@ -153,6 +152,7 @@ std::string HxDocStoreImp::setDocValue(const Table& document) {
 
 void HxDocStoreImp::bulkSetDocValue(const Table& documents) {
   LkLogging::log("HxDocStoreImp").debug("bulkSetDocValue %s", documents);
+  using HxDocStoreMessages::kMostInBulk;
   if (documents.length() > kMostInBulk)
     throw Error(formatText(
         "HxDocStoreImp:bulkSetDocValue: %d values provided in this array, exceeds maximum (%d)",

@@ -12,6 +12,8 @@ using Text = std::string_view;
 inline constexpr Ask<Table(Text docId, Text slot)> docValue{"docValue"};
 inline constexpr Ask<Behavior<Table>(Text docId, Text slot)> docValueB{"docValueB"};
 inline constexpr Ask<std::string(Table document)> setDocValue{"setDocValue"};
+/// The most documents that `bulkSetDocValue` takes.
+inline constexpr size_t kMostInBulk = 100;
 inline constexpr Ask<void(Table documents)> bulkSetDocValue{"bulkSetDocValue"};
 inline constexpr Ask<std::string(Table overlay)> applyOverlay{"applyOverlay"};
 inline constexpr Ask<void(Table edits)> applyOverlays{"applyOverlays"};

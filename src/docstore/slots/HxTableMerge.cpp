@@ -9,8 +9,6 @@ namespace talvo::HxTableMerge {
 
 namespace {
 
-constexpr int kDeepest = 20;
-
 bool deepEquals(const Value& a, const Value& b) {
   return LkTableUtils::deepEquals(a, b, kDeepest + 1);
 }

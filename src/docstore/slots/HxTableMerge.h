@@ -21,14 +21,16 @@
 
 namespace talvo::HxTableMerge {
 
+/// The most levels of tables that can be merged.
+inline constexpr int kDeepest = 20;
+
 /// Returns the base with the overlay applied. A missing base or overlay is treated as empty. Raises
-/// an Error for an overlay that is nested deeper than 20 levels, or that would remove the whole
-/// table.
+/// an Error for an overlay that is nested too deep, or that would remove the whole table.
 [[nodiscard]] Table applyOverlay(const std::optional<Table>& base,
                                  const std::optional<Table>& overlay);
 
 /// Returns the overlay that turns `from` into `to`; empty if they are equal. Raises an Error if
-/// both are nested deeper than 20 levels.
+/// both are nested too deep.
 [[nodiscard]] Table createOverlay(const Table& from, const Table& to);
 
 struct Merged {

@@ -2,15 +2,15 @@
 
 #include "docstore/SpecialKeys.h"
 #include "docstore/slots/DocumentFormat.h"
+#include "docstore/slots/HxDocStoreMessages.h"
+#include "docstore/slots/HxTableMerge.h"
 #include "docstore/slots/SyncMerge.h"
 
 namespace talvo {
 
 namespace {
 
-constexpr size_t kMostInBulk = 100;
 constexpr int kMostAtOnce = 50;  // each document needs two writes
-constexpr int kMostLevels = 20;  // the limit of HxTableMerge
 
 bool isNestedDeeper(const Table& table, int levels) {
   if (levels == 0) return true;
@@ -21,7 +21,7 @@ bool isNestedDeeper(const Table& table, int levels) {
 
 /// Returns why a document can't be stored; empty if it can.
 std::string faultOf(const Table& document) {
-  if (isNestedDeeper(document, kMostLevels)) return "it is nested too deep";
+  if (isNestedDeeper(document, HxTableMerge::kDeepest)) return "it is nested too deep";
   try {
     DocumentFormat::prepare("bulkSetDocValue", document);
     return "";
@@ -73,7 +73,7 @@ Running<Table> SyncInbox::putP(Table documents) {
       continue;
     }
     batch.append(record);
-    if (batch.length() == kMostInBulk)
+    if (batch.length() == HxDocStoreMessages::kMostInBulk)
       co_await store_->bulkSetDocValueP(std::exchange(batch, Table()));
   }
   if (!batch.empty()) co_await store_->bulkSetDocValueP(batch);
