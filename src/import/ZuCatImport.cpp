@@ -5,6 +5,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuEpoch.h"
 #include "core/HxTimer.h"
+#include "images/LkImportJpegService.h"
 #include "media/HxZuPurgeSettings.h"
 #include "platform/LkDeviceUtils.h"
 #include "runtime/cache/LkDataCache.h"
@@ -26,11 +27,10 @@ using namespace AssetFields;
 
 /// Returns an error if the photo can't be added to the catalog.
 std::optional<Outcome> validationErrorOf(const NewPhoto& photo) {
-  constexpr double kLargestPhoto = 200 << 20;
   const auto bytes = fileSize.in(photo.imageInfo);
   if (!bytes)
     return Outcome::error("ZuCatalogService:addPhoto: the size of the original is missing");
-  if (*bytes > kLargestPhoto && photo.imageInfo["video"].isAbsent())
+  if (*bytes > LkImportJpegService::kLargestPhoto && photo.imageInfo["video"].isAbsent())
     return Outcome::error("incompatibleFileSize");
   for (const auto& [data, name] :
        {std::pair(&photo.thumbData, "thumbData"), {&photo.previewData, "previewData"}})
