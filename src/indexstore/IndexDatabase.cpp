@@ -175,6 +175,11 @@ Promise<void> IndexDatabase::agreeOnCrossCheckP() {
   hasAgreed_ = true;
 }
 
+Promise<Table> IndexDatabase::changedDocsP(int64_t from) {
+  co_await agreeOnCrossCheckP();
+  co_return documents_->changedDocsP(from);
+}
+
 std::map<std::string, IndexDatabase::Status> IndexDatabase::statusOfTables() {
   return use([this](LkDatabase& database) {
     std::map<std::string, Status> result;

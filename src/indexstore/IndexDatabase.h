@@ -33,9 +33,9 @@ class IndexDatabase final : public Closeable {
   };
   /// Returns the status of each table. Wait for `readyP` first.
   std::map<std::string, Status> statusOfTables();
-  /// Agrees with the documents on a new cross-check value. Wait for this before tables take in
-  /// documents.
-  Promise<void> agreeOnCrossCheckP();
+  /// Returns a page of the documents written since `from`, for the tables to take in; see
+  /// PageRequest.h. Before the first page, agrees with the documents on a new cross-check value.
+  Promise<Table> changedDocsP(int64_t from);
 
   /// Calls the function with the open database. Raises the function's Error, or one that says why
   /// the database can't be used. If the database turns out to be damaged, the next `readyP` creates
@@ -72,6 +72,7 @@ class IndexDatabase final : public Closeable {
   Ref<LkDatabase> open();
   void discardDamaged();
   Promise<Table> matchP();
+  Promise<void> agreeOnCrossCheckP();
   void loadTempIds(LkDatabase& database, const Table& ids);
 
   const HxIndexStoreSchema schema_;
