@@ -2,25 +2,18 @@
 
 // Keeps a catalog's files from filling the disk. Every 40 seconds, a session
 //
-//   - deletes the least recently used previews and originals, if less disk space is free than
-//     HxZuPurgeSettings::purgeThreshold. It only deletes files that the service has, too, and asks
-//     the service for each original before it deletes that. It deletes no originals if the user
-//     wants to keep all of them on this device;
-//   - deletes entries of the data cache that no photo refers to;
-//   - moves originals that the service has to the caches folder, where they may be purged, unless
-//     the user wants to keep all of them;
-//   - removes files that a killed import has left behind (StrayOriginals.h), once after each start.
+//   - deletes the least recently used previews and originals, if the disk is too full, and only
+//     those that the service has, too (PurgeableFiles.h);
+//   - deletes entries of the data cache that no photo refers to (StrayRenditions.h);
+//   - moves originals that the service has to where they may be purged (PurgeableFiles.h);
+//   - removes files that a killed import has left behind, once after each start (StrayOriginals.h).
 //
-// An original that is locked (HxZuFileLock.h) is neither deleted nor moved. The agent lives on the
-// sync worker.
-
-#include <map>
-#include <set>
+// The agent lives on the sync worker.
 
 #include "core/HxTimer.h"
-#include "docstore/overlay/ZuDocStore.h"
-#include "indexstore/HxIndexStore.h"
-#include "media/OriginalFiles.h"
+#include "media/PurgeableFiles.h"
+#include "media/StrayOriginals.h"
+#include "media/StrayRenditions.h"
 
 namespace talvo {
 
@@ -53,45 +46,21 @@ class HxZuPurgeAgent final : public Closeable {
   void endPurgeAll(const Outcome& outcome);
 
   Promise<void> sessionP();
-  Promise<void> purgeForSpaceP();
-  Promise<void> purgeVictimsInListP(Rows victims, double spaceNeeded);
-  /// Deletes one rendition or original. `key` is its key in the data cache, or the original's path.
-  /// Resolves with false if the file has to stay, for example because somebody is reading it.
-  Promise<bool> purgeP(std::string photoId, std::string renditionName, std::string key);
-  /// Asks the service which originals among the victims it has, and stores their paths in
-  /// `confirmed_`.
-  Promise<void> confirmP(Rows victims);
-  Promise<void> confirmOriginalP(Table original);
-  Promise<void> compareCacheP();
-  void compare(const Table& keys, const Rows& references);
-  Promise<void> moveToCachesP();
-  Promise<void> moveToCachesP(std::string photoId, const OriginalKind* kind);
-  Promise<void> removeStraysP();
 
   const std::string catalogId_;
   const Ref<ZuDocStore> documents_;
   const Ref<HxIndexStore> index_;
-  const Ref<LkDataCache> cache_;
+  Ref<PurgeableFiles> purgeable_;
+  const Ref<StrayRenditions> strayRenditions_;
+  const Ref<StrayOriginals> strayOriginals_;
 
   HxTimer::Alarm nextSession_;
   bool isScheduled_ = false;  // or running
   ActionSlot session_;
+  bool hasPurged_ = false;  // whether the last session found files that weren't locked
 
   Ref<LkPromiseResolver> purgingAll_;  // set while everything is purged
   Promise<void> purgeFinished_;
-  int purged_ = 0;                   // in this session
-  std::set<std::string> confirmed_;  // paths of originals that the service has
-  // Ids of photos whose files couldn't be deleted or moved. They are tried again after all others.
-  Table stuck_;
-  Table unmovable_;
-
-  // Where the next session continues to compare the data cache with the documents.
-  std::optional<std::string> comparedUpTo_;
-  std::map<std::string, double> unreferencedSince_;
-  std::set<std::string> knownMissing_;
-
-  std::optional<Table> strays_;  // paths that the first session has found
-  double straysFound_ = 0;
 };
 
 }  // namespace talvo

@@ -16,6 +16,8 @@ uint64_t HxZuPurgeSettings::minimumFreeSpace() {
   return static_cast<uint64_t>(minimum * kMebibyte);
 }
 
+bool HxZuPurgeSettings::keepsOriginals() { return LkPrefs::get("DownloadOriginals") == true; }
+
 Promise<double> HxZuPurgeSettings::freeSpaceP(Ref<LkDataCache> cache) {
   const auto space = LkFileUtils::checkFreeSpaceAtPath(co_await cache->pathP());
   if (!space) co_return Outcome::error("The free space of the disk can't be told");

@@ -1,6 +1,7 @@
 #include "media/StrayOriginals.h"
 
 #include "catalog/ZuFilePaths.h"
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "media/OriginalFiles.h"
 #include "transfers/AppFolders.h"
@@ -50,9 +51,8 @@ Promise<bool> isThereTwiceP(ZuDocStore& documents, HxIndexStore& index, std::str
   co_return isThere;
 }
 
-}  // namespace
-
-Promise<Table> StrayOriginals::findP(ZuDocStore& documents, HxIndexStore& index) {
+/// Resolves with the paths of all files that belong to no photo now.
+Promise<Table> findP(ZuDocStore& documents, HxIndexStore& index) {
   Table strays, paths;
   const std::string folders[] = {
       ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents.catalogId()),
@@ -70,7 +70,8 @@ Promise<Table> StrayOriginals::findP(ZuDocStore& documents, HxIndexStore& index)
   co_return strays;
 }
 
-Promise<void> StrayOriginals::removeP(ZuDocStore& documents, HxIndexStore& index, Table paths) {
+/// Removes the files at these paths, except those that belong to a photo by now.
+Promise<void> removeFilesP(ZuDocStore& documents, HxIndexStore& index, Table paths) {
   for (const Value& stray : paths.items()) {
     const std::string path = stray.toText();
     const auto claim = FileLocks::current().claim(path);
@@ -81,6 +82,18 @@ Promise<void> StrayOriginals::removeP(ZuDocStore& documents, HxIndexStore& index
     if (!isCached && !co_await isThereTwiceP(documents, index, path)) continue;
     LkLogging::log("StrayOriginals").info("%s belongs to no photo", path);
     co_await (isCached ? LkFileUtils::remove(path) : LkFileUtils::moveToTrash(path));
+  }
+}
+
+}  // namespace
+
+Promise<void> StrayOriginals::removeP() {
+  constexpr double kGracePeriod = 5 * 60;
+  if (!found_) {
+    found_ = co_await findP(*documents_, *index_);
+    foundAt_ = HxTimer::now();
+  } else if (HxTimer::now() - foundAt_ >= kGracePeriod) {
+    co_await removeFilesP(*documents_, *index_, std::exchange(*found_, Table()));
   }
 }
 

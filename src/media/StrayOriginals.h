@@ -9,12 +9,24 @@
 #include "docstore/overlay/ZuDocStore.h"
 #include "indexstore/HxIndexStore.h"
 
-namespace talvo::StrayOriginals {
+namespace talvo {
 
-/// Resolves with the paths of all files that belong to no photo now. Some may belong to an import
-/// that is still running, which stores the file a moment before the photo.
-Promise<Table> findP(ZuDocStore& documents, HxIndexStore& index);
-/// Removes the files at these paths, except those that belong to a photo by now.
-Promise<void> removeP(ZuDocStore& documents, HxIndexStore& index, Table paths);
+class StrayOriginals final : public Object {
+ public:
+  StrayOriginals(const Ref<ZuDocStore>& documents, const Ref<HxIndexStore>& index)
+      : documents_(documents), index_(index) {}
+  std::string_view className() const noexcept override { return "StrayOriginals"; }
 
-}  // namespace talvo::StrayOriginals
+  /// The first call finds the files. Some of them may belong to an import that is still running,
+  /// which stores the file a moment before the photo. Therefore the files are removed by the first
+  /// call after five minutes, except those that belong to a photo by then. Later calls do nothing.
+  Promise<void> removeP();
+
+ private:
+  const Ref<ZuDocStore> documents_;
+  const Ref<HxIndexStore> index_;
+  std::optional<Table> found_;  // paths
+  double foundAt_ = 0;
+};
+
+}  // namespace talvo

@@ -8,13 +8,13 @@
 #include "core/LkLogging.h"
 #include "documents/AssetFields.h"
 #include "media/HxZuFileLock.h"
+#include "media/HxZuPurgeSettings.h"
 #include "media/OriginalFiles.h"
 #include "media/ZuOriginalsRecovery.h"
 #include "transfers/AppFolders.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
-#include "util/LkPrefs.h"
 
 namespace talvo {
 
@@ -72,7 +72,7 @@ Promise<Table> recordPathP(Download download, Table overlay) {
 
 Running<Value> storeOriginalP(Download download, Ref<DataBlob> bytes) {
   const auto& [catalog, photoId, photo, kind, url, recordedUrl] = download;
-  const bool staysHere = LkPrefs::get("DownloadOriginals") == true;
+  const bool staysHere = HxZuPurgeSettings::keepsOriginals();
   HxIndexStore& index = catalog->indexStore();
   const std::string desiredPath = PhotoFiles::pathIn(
       staysHere ? catalog->originalsFolderDocuments() : catalog->originalsFolderCaches(), photo);
