@@ -14,15 +14,15 @@
 // All requests for the same photo share one lookup, one download and one decoded picture. Close the
 // behaviour when the photo is no longer shown: then a download that is still waiting won't start.
 //
+// The server decides which renditions a screen shows and when they are loaded. RenditionMd5s.h
+// finds them in the data cache, and DecodedPictures.h decodes them.
+//
 // Each thread has its own server for each catalog that is open there. The server closes with the
 // catalog.
 
-#include <deque>
-
 #include "catalog/ZuCatalogService.h"
+#include "media/DecodedPictures.h"
 #include "media/RenditionFiles.h"
-#include "runtime/diagnostics/HxDiagnosticLog.h"
-#include "util/LkMemoryCache.h"
 
 namespace talvo {
 
@@ -77,9 +77,11 @@ class HxZuRenditionServer final : public Closeable {
   // Memory. When the app goes to the background or the device runs out of memory, the server
   // releases all pictures that no screen shows.
 
-  void flushPreviewCache();
+  void flushPreviewCache() { decoded_->flushPreviews(); }
   /// Reduces the number of thumbnails in memory while a phone is busy with a large task.
-  void setUseMinimalThumbnailCache(bool isMinimal);
+  void setUseMinimalThumbnailCache(bool isMinimal) {
+    decoded_->setUseMinimalThumbnailCache(isMinimal);
+  }
 
   /// Records for the diagnostic log when a screen requested the photo: at this time of the
   /// process's monotonic clock, or now.
@@ -93,41 +95,23 @@ class HxZuRenditionServer final : public Closeable {
   explicit HxZuRenditionServer(Catalog& catalog);
 
  private:
-  struct Kind;
   struct Cascade;
-  static const Kind kThumbnailKind, kThumbnail2xKind, kSmallPreviewKind, kPreviewKind;
   static const Cascade kThumbnails, kSmallPreviews, kPreviews;
   using Gate = std::optional<Behavior<bool>>;
-  using Cache = WeakRegistry<std::string, BehaviorNode>;
 
   Picture cascadeB(const Cascade& cascade, const std::string& photoId, const std::string& md5Hint,
                    Gate gate, const Gate& scrollingGate);
-  Picture singleB(const Kind& kind, const std::string& photoId, const std::string& md5Hint,
+  Picture singleB(const PictureKind& kind, const std::string& photoId, const std::string& md5Hint,
                   const Gate& gate = {});
-  AnyBehavior lookedUpB(const Kind& kind, const std::string& photoId, const std::string& md5Hint);
-  AnyBehavior decodedB(const Kind& kind, const std::string& md5);
-  Behavior<Value> md5B(const AssetPicture& rendition, const std::string& photoId,
-                       const std::string& hint);
-  Behavior<Value> knownMd5B(const AssetPicture& rendition, const std::string& photoId);
-  Picture deliveredB(const std::string& photoId, const AnyBehavior& picture);
-  LkMemoryCache& memoryOf(const Kind& kind);
-  void releasePictures();
-
-  Table recordRecentPreview(const Kind& kind, const std::string& photoId, const std::string& hint);
-  void recordKnownMd5(const std::string& photoId, const Value& md5);
-  LogSection logSection();
+  Picture loadedB(const PictureKind& kind, const std::string& photoId, const std::string& md5Hint);
+  Picture deliveredB(const std::string& photoId, const Picture& picture);
 
   const Ref<Catalog> catalog_;
-  const Ref<LkDataCache> cache_;
   const std::shared_ptr<RenditionTimings> timings_ = std::make_shared<RenditionTimings>();
+  const Ref<RenditionMd5s> md5s_;
   const Ref<RenditionFiles> files_;
-  LkMemoryCache thumbnails_;
-  LkMemoryCache previews_;
-  Cache shown_;    // by rendition or cascade and photo
-  Cache md5s_;     // by rendition and photo
-  Cache decoded_;  // by rendition and MD5
-  std::vector<Event> notices_;
-  std::deque<Table> recentPreviews_;
+  const Ref<DecodedPictures> decoded_;
+  SharedBehaviors<Picture> shown_;  // by photo and by name of the rendition or cascade
 };
 
 }  // namespace talvo

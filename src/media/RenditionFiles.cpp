@@ -48,14 +48,14 @@ std::optional<Ids> idsIn(std::string_view url) {
   return ids.revision.empty() ? std::nullopt : std::optional(ids);
 }
 
-std::string keyOf(const std::string& photoId, const AssetPicture& rendition) {
-  return std::string(rendition.name) + ":" + photoId;
-}
-
 }  // namespace
 
-RenditionFiles::RenditionFiles(Catalog& catalog, std::shared_ptr<RenditionTimings> timings)
-    : catalog_(&catalog), cache_(catalog.docStore().dataCache()), timings_(std::move(timings)) {}
+RenditionFiles::RenditionFiles(Catalog& catalog, const Ref<RenditionMd5s>& md5s,
+                               std::shared_ptr<RenditionTimings> timings)
+    : catalog_(&catalog),
+      cache_(catalog.docStore().dataCache()),
+      md5s_(md5s),
+      timings_(std::move(timings)) {}
 
 HxWorkerThread& RenditionFiles::decoder() {
   struct State final : ModuleState {
@@ -129,13 +129,6 @@ Promise<Ref<DataBlob>> RenditionFiles::downloadWithRetriesP(std::string photoId,
   }
 }
 
-AnyBehavior RenditionFiles::downloadedMd5B(const std::string& photoId,
-                                           const AssetPicture& rendition, const Value& md5) {
-  const VariableBehavior downloaded = LkReactive::variableB({md5});
-  downloadedMd5s_.set(keyOf(photoId, rendition), downloaded.get());
-  return downloaded;
-}
-
 // Downloads. A download stops when nobody needs it any longer. A JPEG that has arrived is always
 // stored.
 
@@ -172,7 +165,7 @@ Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPi
   const std::string md5 = LkData::digest(*jpeg, "MD5");
   const auto storing = cache_->putP(md5, jpeg);
   // Screens can show the picture before the document is updated.
-  if (auto shown = downloadedMd5s_.find(keyOf(photoId, *rendition))) shown->set({md5});
+  md5s_->setDownloaded(*rendition, photoId, md5);
   const Outcome stored = co_await settled(storing);
   if (!stored.isData())
     log().error("failed to write %s data to cache for photo %s: %s", rendition->name, photoId,

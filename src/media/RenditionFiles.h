@@ -8,15 +8,15 @@
 #include <set>
 
 #include "catalog/ZuCatalogService.h"
-#include "media/RenditionTimings.h"
+#include "media/RenditionMd5s.h"
 #include "runtime/workers/HxWorkerThread.h"
-#include "transfers/AssetPicture.h"
 
 namespace talvo {
 
 class RenditionFiles final : public Object {
  public:
-  RenditionFiles(Catalog& catalog, std::shared_ptr<RenditionTimings> timings);
+  RenditionFiles(Catalog& catalog, const Ref<RenditionMd5s>& md5s,
+                 std::shared_ptr<RenditionTimings> timings);
   std::string_view className() const noexcept override { return "RenditionFiles"; }
 
   /// The original. It's downloaded, but not stored.
@@ -37,10 +37,6 @@ class RenditionFiles final : public Object {
   /// Returns a behaviour that downloads the rendition whenever the service has a newer one, for as
   /// long as somebody holds the behaviour.
   AnyBehavior downloaderB(const std::string& photoId, const AssetPicture& rendition);
-  /// Returns the MD5 of the rendition that was downloaded last, even before the photo's document
-  /// contains it. Until the first download, the value is `md5`.
-  AnyBehavior downloadedMd5B(const std::string& photoId, const AssetPicture& rendition,
-                             const Value& md5);
   /// Called when the data cache has lost the JPEG with this MD5, for example because it was
   /// damaged. Makes the rendition again from the original, or removes its record from the photo's
   /// document, so that `downloaderB` downloads it. Does nothing if neither is possible, or if the
@@ -71,9 +67,9 @@ class RenditionFiles final : public Object {
 
   const Ref<Catalog> catalog_;
   const Ref<LkDataCache> cache_;
+  const Ref<RenditionMd5s> md5s_;
   const std::shared_ptr<RenditionTimings> timings_;
-  WeakRegistry<std::string, VariableNode> downloadedMd5s_;  // by rendition and photo
-  WeakRegistry<std::string, LkPromise> downloads_;          // by URL; screens share them
+  WeakRegistry<std::string, LkPromise> downloads_;  // by URL; screens share them
   std::set<std::string> beingRemade_;
 };
 

@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "core/HxTimer.h"
+#include "util/LkDate.h"
 
 namespace talvo {
 
@@ -21,7 +22,8 @@ void RenditionTimings::begin(const std::string& photoId, std::optional<double> t
   requests_.try_emplace(photoId, Request{time.value_or(HxTimer::now()), {}});
 }
 
-void RenditionTimings::recordStage(const std::string& photoId, const char* rendition, Stage stage) {
+void RenditionTimings::recordStage(const std::string& photoId, const std::string& rendition,
+                                   Stage stage) {
   auto found = requests_.find(photoId);
   if (found == requests_.end()) return;
   Request& request = found->second;
@@ -45,6 +47,30 @@ void RenditionTimings::recordStage(const std::string& photoId, const char* rendi
   if (stage == Stage::deliver &&
       std::ranges::all_of(std::views::values(request.renditions), isDelivered))
     requests_.erase(found);
+}
+
+Table RenditionTimings::beginPreview(const std::string& photoId, const char* rendition,
+                                     const std::string& md5Hint) {
+  constexpr size_t kMost = 10;
+  if (recentPreviews_.size() == kMost) recentPreviews_.pop_front();
+  return recentPreviews_.emplace_back(Table{{"photoId", photoId},
+                                            {"md5hint", md5Hint.empty() ? Value() : Value(md5Hint)},
+                                            {"renditionName", rendition},
+                                            {"time_00", LkDate::timeInIso8601Format()}});
+}
+
+void RenditionTimings::recordPreviewMd5(const std::string& photoId, const std::string& md5) {
+  for (Table& preview : recentPreviews_) {
+    if (preview["photoId"] != photoId) continue;
+    preview.set("md5", md5);
+    preview.set("time_md5", LkDate::timeInIso8601Format());
+  }
+}
+
+Table RenditionTimings::recentPreviews() const {
+  Table previews;
+  for (const Table& preview : recentPreviews_) previews.append(preview);
+  return previews;
 }
 
 Table RenditionTimings::visualize() {

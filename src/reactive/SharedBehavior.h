@@ -9,6 +9,7 @@
 //
 // Each caller gets a relay, which it can close without closing the shared behaviour.
 
+#include "core/WeakRegistry.h"
 #include "reactive/LkReactive.h"
 
 namespace talvo {
@@ -34,6 +35,31 @@ class SharedBehavior {
 
  private:
   Behavior<T...> behavior_;
+};
+
+/// Behaviours of type B, such as Behavior<Table>, each shared by all callers with the same key. A
+/// behaviour ends when nobody uses it any longer.
+template <class B>
+class SharedBehaviors {
+ public:
+  /// Whether somebody uses the key's behaviour.
+  bool has(const std::string& key) {
+    return static_cast<bool>(LkReactive::fetchCachedBehavior(behaviors_, key));
+  }
+  /// Returns a relay of the key's behaviour. Calls `make` to create the behaviour if nobody uses
+  /// it.
+  template <class F>
+  B get(const std::string& key, F make) {
+    B found(LkReactive::fetchCachedBehavior(behaviors_, key));
+    if (!found) {
+      found = make();
+      behaviors_.set(key, found.get());
+    }
+    return found->relayB(/*autoClose=*/true);
+  }
+
+ private:
+  WeakRegistry<std::string, BehaviorNode> behaviors_;
 };
 
 }  // namespace talvo
