@@ -21,12 +21,12 @@ class HxZuFileLock final : public Closeable {
 
   /// Locks the file whose path `findP` resolves with. An original is moved once it is uploaded. If
   /// that happens just now, `findP` is called again. Fails if there is no file.
-  static Promise<Ref<HxZuFileLock>> findAndLockP(Ref<Catalog> catalog,
+  static Promise<Ref<HxZuFileLock>> findAndLockP(Catalog& catalog,
                                                  std::function<Promise<Value>()> findP);
 
   /// Resolves with the path once the file is locked. Fails with "File no longer exists" if there is
   /// no such file, or if it is just being deleted or moved.
-  Promise<std::string> lockedFilePathP() const;
+  Promise<std::string> lockedFilePathP() const { return locked_; }
 
   std::string_view className() const noexcept override { return "HxZuFileLock"; }
 
@@ -37,7 +37,7 @@ class HxZuFileLock final : public Closeable {
   const std::string catalogId_;
   const std::string path_;
   const std::string id_;
-  const Promise<bool> locked_;
+  const Promise<std::string> locked_;
 };
 
 }  // namespace talvo

@@ -117,9 +117,8 @@ class ExportBatch final : public PhotoBatch {
         (kind_ == Kind::photo || (kind_ == Kind::saveEditedPhotos && photo["develop"].isTable()));
     fileName_.set(nameOf(photo, isRendered));
     if (!ZuCatOriginals::originalAvailable(photo)) co_return Outcome::error("originalUnavailable");
-    const Outcome locked = co_await settled(HxZuFileLock::findAndLockP(Ref(&catalog()), [this, id] {
-      return ZuCatOriginals::originalDataPathP(catalog(), id).pathP;
-    }));
+    const Outcome locked = co_await settled(HxZuFileLock::findAndLockP(
+        catalog(), [this, id] { return ZuCatOriginals::originalDataPathP(catalog(), id).pathP; }));
     if (!locked.isData()) co_return Outcome::error("networkError");
     const Ref lock(locked[0].as<HxZuFileLock>());
     co_return exportP(lock, photo, isRendered)->observeP([lock](const Outcome&) { lock->close(); });

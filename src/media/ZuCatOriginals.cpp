@@ -174,17 +174,13 @@ Promise<Value> basePathP(Catalog& catalog, std::string photoId, Progress progres
       {Ref(&catalog), photoId, photo, kBaseOriginal, std::string(*url), Value(*url)}, progress);
 }
 
-Promise<Ref<DataBlob>> bytesP(Catalog& catalog, Promise<Value> pathP) {
-  static constexpr const char* kFailure = "Could not map original as local data";
-  const Value path = co_await pathP;
-  if (!path.isText()) co_return Outcome::error(kFailure);
-  const auto lock = make<HxZuFileLock>(catalog, path.text());
-  co_return lock->lockedFilePathP()
-      ->mapDataP([](std::string path) -> Resolved<Ref<DataBlob>> {
-        if (auto bytes = LkData::memoryMappedContentsOfFile(path)) return bytes;
-        return Outcome::error(kFailure);
-      })
-      ->observeP([lock](const Outcome&) { lock->close(); });
+/// Resolves with the bytes of the file whose path `findP` resolves with.
+Promise<Ref<DataBlob>> bytesP(Catalog& catalog, std::function<Promise<Value>()> findP) {
+  const auto lock = co_await HxZuFileLock::findAndLockP(catalog, findP);
+  const auto bytes = LkData::memoryMappedContentsOfFile(co_await lock->lockedFilePathP());
+  lock->close();
+  if (!bytes) co_return Outcome::error("Could not map original as local data");
+  co_return bytes;
 }
 
 }  // namespace
@@ -218,12 +214,16 @@ RequestedFile ZuCatOriginals::baseOriginalDataPathP(Catalog& catalog, std::strin
 }
 
 Promise<Ref<DataBlob>> ZuCatOriginals::originalDataP(Catalog& catalog, std::string_view photoId) {
-  return bytesP(catalog, originalDataPathP(catalog, photoId).pathP);
+  return bytesP(catalog, [catalog = Ref(&catalog), id = std::string(photoId)] {
+    return originalDataPathP(*catalog, id).pathP;
+  });
 }
 
 Promise<Ref<DataBlob>> ZuCatOriginals::baseOriginalDataP(Catalog& catalog,
                                                          std::string_view photoId) {
-  return bytesP(catalog, baseOriginalDataPathP(catalog, photoId).pathP);
+  return bytesP(catalog, [catalog = Ref(&catalog), id = std::string(photoId)] {
+    return baseOriginalDataPathP(*catalog, id).pathP;
+  });
 }
 
 Running<void> ZuCatOriginals::recoverOriginalP(Catalog& catalog, std::string_view photoId,

@@ -76,6 +76,21 @@ TEST_F(ZuCatOriginalsTest, APhotoMayHaveANewerOneBesideTheFirst) {
   EXPECT_EQ(filesIn(library().originalsFolderCaches()).size(), 2);
 }
 
+TEST_F(ZuCatOriginalsTest, OneThatIsJustBeingMovedIsReadAfterwards) {
+  const std::string before = device.disk().root() + "/before", after = before + "2";
+  EXPECT_TRUE(LkFileUtils::replaceFile(before, "original").isData());
+  const std::string photo =
+      addPhoto("2012-05-02T08:07:06", {{"_localOnly", Table{{"originalFilePath", before}}}});
+  purgeAll();  // starts the worker
+  auto claim = fileLocks->claim(before);
+  const auto bytes = originalDataP(library(), photo)->runUntilDoneP();
+  world.runFor(1);
+  EXPECT_TRUE(LkFileUtils::move(before, after).isData());
+  write("asset", photo, {{"_localOnly", Table{{"originalFilePath", after}}}});
+  claim = nullptr;
+  EXPECT_EQ(dataOf(bytes).toText(), "original");
+}
+
 TEST_F(ZuCatOriginalsTest, OneThatTheServiceHasNotIsRememberedUntilItComes) {
   // The photo's name and date come from an attacker.
   const std::string photo = addPhoto("../../../x", {{"importSource", Table{{"fileName", ".."}}}});

@@ -115,7 +115,7 @@ class Editing final : public Closeable {
   /// Locks the file that `findP` finds, so that it isn't purged while the editor uses it. Resolves
   /// with its path; absent if there is no file.
   Promise<Value> lockedP(std::function<Promise<Value>()> findP) {
-    const Outcome locked = co_await settled(HxZuFileLock::findAndLockP(catalog_, findP));
+    const Outcome locked = co_await settled(HxZuFileLock::findAndLockP(*catalog_, findP));
     if (!locked.isData() || hasBeenOrWillBeClosed()) co_return Value();
     const Ref lock(locked[0].as<HxZuFileLock>());
     locks_.push_back(lock);
