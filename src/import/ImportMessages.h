@@ -74,7 +74,7 @@ inline constexpr Ask<void(MaybeText catalogId)> cancelAllAutoImportRequests{
 inline constexpr Ask<Event()> getStatusCallback{"getStatusCallback"};
 /// The progress of all imports: a record with the latest `processedQueueEntries` and
 /// `totalQueueEntries`. Absent while nothing is imported.
-inline constexpr Ask<Behavior<Value>()> progressB{"progressB"};
+inline constexpr Ask<Behavior<std::optional<Table>>()> progressB{"progressB"};
 
 /// Writes the statistics of the last imports to the log, as debug messages.
 inline constexpr Ask<void()> dumpImportStats{"dumpImportStats"};

@@ -59,7 +59,7 @@ class ImportQueue final : public ModuleState {
   // Progress and statistics.
 
   Event listen();
-  Behavior<Value> progressB() const { return (*shownProgress_)->relayB(); }
+  Behavior<std::optional<Table>> progressB() const { return (*shownProgress_)->relayB(); }
   LkImportStats& stats() noexcept { return stats_; }
   LkImportJpegServiceMetrics& metrics() noexcept { return metrics_; }
 
@@ -114,7 +114,7 @@ class ImportQueue final : public ModuleState {
   std::vector<Handler> endedHandlers_;  // since the last completion
   std::vector<SourceEvent> listeners_;
   Behavior<std::optional<std::string>> currentUserId_;
-  std::optional<Variable<Value>> shownProgress_ = Variable<Value>();
+  std::optional<Variable<std::optional<Table>>> shownProgress_ = Variable<std::optional<Table>>();
   LkImportStats stats_;
   LkImportJpegServiceMetrics metrics_;
   uint64_t sequence_ = 0;

@@ -15,10 +15,10 @@ LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string
   auto [promise, resolver] = LkPromises::promiseP();
   resolver_ = resolver;
   request_ = Promise<bool>(promise)->runUntilDoneP();
-  access_->onDataB([this](Value canAccess, Value reason) {
+  access_->onDataB([this](bool canAccess, const std::optional<std::string>& reason) {
     // It may be temporary that the service doesn't know the catalog, and imported photos stay on
     // this device.
-    if (canAccess != false || reason == "doesNotExist") return;
+    if (canAccess || reason == "doesNotExist") return;
     LkLogging::log("LkImportJpegService")
         .info("Can't access import catalog any more; shutting down import");
     close();

@@ -52,7 +52,7 @@ class LkImportHandler final : public Closeable {
   const Ref<ZuCatalogService> catalog_;
   const Kind kind_;
   const std::shared_ptr<LkImportStats::Run> run_;
-  AnyBehavior access_;
+  Behavior<bool, std::optional<std::string>> access_;
   Behavior<bool> isCurrentUser_;
   size_t total_ = 0;
   size_t processed_ = 0;

@@ -184,7 +184,7 @@ class ExportBatch final : public PhotoBatch {
 
   const std::string folder_;
   const Kind kind_;
-  const Variable<Value> fileName_;
+  const Variable<std::optional<std::string>> fileName_;
   Table completed_;
   size_t downloaded_ = 0, existedLocally_ = 0;
   std::map<std::string, size_t> failures_;
@@ -208,7 +208,7 @@ LkExportJpegService::Export LkExportJpegService::exportMultiplePhotosP(
     std::function<void()> askToResume) {
   auto ended = [](Outcome outcome) {
     return Export{LkPromises::resolvedPromiseP(std::move(outcome)), Variable<double>(0),
-                  Variable<Value>()};
+                  Variable<std::optional<std::string>>()};
   };
   if (assetIds.empty()) return ended(Outcome::data(true));
   auto started = Current::begin(catalog, assetIds, folder, kind, std::move(askToResume));

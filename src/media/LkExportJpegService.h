@@ -30,7 +30,8 @@ struct Export {
   /// "another_export_in_progress" while another export is running.
   AnyPromise resultP;
   Behavior<double> progressB;  ///< the number of the current photo, from 1
-  Behavior<Value> fileNameB;   ///< the name of the current photo's exported file
+  /// The name of the current photo's exported file.
+  Behavior<std::optional<std::string>> fileNameB;
 };
 /// Exports photos. `askToResume` is called if the export is still paused when the app returns to
 /// the foreground.

@@ -17,8 +17,8 @@ PhotoBatch::PhotoBatch(Catalog& catalog, const Table& ids, std::function<void()>
   resolver_ = resolver;
   // A paused batch ends, too, when the user signs out or loses access to the catalog. Otherwise no
   // other batch could start.
-  access_->onDataB([this](const Value& canAccess) {
-    if (canAccess == false && position_ > 0) next();
+  access_->onDataB([this](bool canAccess) {
+    if (!canAccess && position_ > 0) next();
   });
   this->catalog().addCloseAction([batch = Weak(this)] {
     if (Ref<PhotoBatch> open = batch.lock()) open->next();

@@ -45,7 +45,7 @@ class PhotoBatch : public Closeable {
 
  private:
   const Ref<ZuCatalogService> handle_;
-  const AnyBehavior access_;
+  const Behavior<bool, std::optional<std::string>> access_;
   const Table ids_;
   const std::function<void()> askToResume_;
   Event notices_[2];

@@ -83,23 +83,21 @@ std::optional<std::string> RenditionFiles::urlToDownload(const Table& photo,
   return ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl());
 }
 
-AnyBehavior RenditionFiles::downloaderB(const std::string& photoId, const AssetPicture& rendition) {
+Behavior<std::optional<Ref<DataBlob>>> RenditionFiles::downloaderB(const std::string& photoId,
+                                                                   const AssetPicture& rendition) {
+  using Jpeg = Behavior<std::optional<Ref<DataBlob>>>;
   return catalog_->docStore()
       .docValueB(Document::kAsset, photoId)
-      ->mapB([&rendition](Value document) {
-        if (!document.isTable()) return Value();
-        const Table photo = document.table();
-        const auto url = urlToDownload(photo, rendition);
+      ->mapB([&rendition](const Table& photo) {
         if (!rendition.link.href.in(photo) && !rendition.fields.md5.in(photo))
           log().info("no image URL in doc data RN = %s\n\ndocValue = %s", rendition.name, photo);
-        return Value(url);
+        return urlToDownload(photo, rendition);
       })
-      ->mapSwitchB(
-          [self = Ref(this), photoId, &rendition](std::optional<std::string> url) -> AnyBehavior {
-            if (!url) return LkReactive::constantB();
-            return LkReactivePromiseBridge::promiseToBehavior(
-                self->downloadWithRetriesP(photoId, &rendition, *url), {false});
-          });
+      ->mapSwitchB([self = Ref(this), photoId, &rendition](const std::optional<std::string>& url) {
+        if (!url) return Jpeg(LkReactive::constantB());
+        return Jpeg(LkReactivePromiseBridge::promiseToBehavior(
+            self->downloadWithRetriesP(photoId, &rendition, *url)));
+      });
 }
 
 /// Downloads a rendition for a screen that keeps showing the photo. After a failure it retries,
@@ -110,7 +108,7 @@ Promise<Ref<DataBlob>> RenditionFiles::downloadWithRetriesP(std::string photoId,
                                                             const AssetPicture* rendition,
                                                             std::string url) {
   constexpr double kShortestPause = 5, kLongestPause = 10 * 60;  // seconds
-  const AnyBehavior& connectionB = catalog_->zuHostIsReachableB();
+  const auto& connectionB = catalog_->zuHostIsReachableB();
   for (double pause = 2 * kShortestPause;; pause = std::min(2 * pause, kLongestPause)) {
     const Value connection = connectionB->valueNow();
     const ServiceAnswer jpeg = co_await settled(downloadP(photoId, *rendition, url));

@@ -36,7 +36,8 @@ class RenditionFiles final : public Object {
 
   /// Returns a behaviour that downloads the rendition whenever the service has a newer one, for as
   /// long as somebody holds the behaviour.
-  AnyBehavior downloaderB(const std::string& photoId, const AssetPicture& rendition);
+  Behavior<std::optional<Ref<DataBlob>>> downloaderB(const std::string& photoId,
+                                                     const AssetPicture& rendition);
   /// Called when the data cache has lost the JPEG with this MD5, for example because it was
   /// damaged. Makes the rendition again from the original, or removes its record from the photo's
   /// document, so that `downloaderB` downloads it. Does nothing if neither is possible, or if the

@@ -119,14 +119,14 @@ Behavior<Value> ZuOriginalsAgent::nextPhotoB() const {
           return rows.empty() ? Value(false) : rows[0].value(0);
         });
   };
-  auto next = mustWait->mapSwitchB([nextButB, failed = failed_](bool mustWait) -> AnyBehavior {
-    if (mustWait) return LkReactive::constantB();
-    return failed->mapSwitchB(nextButB);
-  });
-  return Behavior<Value>(next->mapB([](Value photoId) {
-    log().info("photoToDownloadB updated to %s", photoId);
-    return photoId;
-  }));
+  return mustWait
+      ->mapSwitchB([nextButB, failed = failed_](bool mustWait) {
+        return mustWait ? Behavior<Value>(LkReactive::constantB()) : failed->mapSwitchB(nextButB);
+      })
+      ->mapB([](Value photoId) {
+        log().info("photoToDownloadB updated to %s", photoId);
+        return photoId;
+      });
 }
 
 void ZuOriginalsAgent::start(const Value& photoId) {
