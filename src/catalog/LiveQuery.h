@@ -8,14 +8,18 @@
 
 namespace talvo {
 
+/// Returns the rows in the value of a live query, or std::nullopt until the index has answered.
+inline std::optional<Rows> rowsIn(const Value& answer) {
+  return Parameter<Rows>::fits(answer) ? std::optional(Parameter<Rows>::read(answer))
+                                       : std::nullopt;
+}
+
 /// Returns a behaviour that holds the result of calling `read` with the query's rows. `read` gets
 /// std::nullopt until the index has answered. Closing the behaviour closes the query.
 template <class... T, class F>
 Behavior<T...> mapRowsB(const Behavior<Rows>& query, F read) {
-  return Behavior<T...>(AnyBehavior(query->get()->closingMapB([read](Value answer) {
-    using Answer = std::optional<Rows>;
-    return read(Parameter<Rows>::fits(answer) ? Answer(Parameter<Rows>::read(answer)) : Answer());
-  })));
+  return Behavior<T...>(
+      AnyBehavior(query->closingMapB([read](Value answer) { return read(rowsIn(answer)); })));
 }
 
 /// Returns the value of one column in the first row. Absent until the index has answered, and while

@@ -56,11 +56,12 @@ struct Group {
   Table comments = {};
 };
 
-Value groupsOf(const Value& commentRows, const Value& albumRows) {
-  if (!Parameter<Rows>::fits(commentRows) || !Parameter<Rows>::fits(albumRows)) return {};
+Value groupsOf(const Value& commentAnswer, const Value& albumAnswer) {
+  const auto commentRows = rowsIn(commentAnswer), albumRows = rowsIn(albumAnswer);
+  if (!commentRows || !albumRows) return {};
   std::vector<Group> groups;
   std::set<std::string> albumsSeen;
-  for (Row row : Parameter<Rows>::read(commentRows)) {
+  for (Row row : *commentRows) {
     const std::string source(row.text(1));
     const Value album = row.value(2);
     if (groups.empty() || groups.back().source != source || groups.back().albumId != album)
@@ -68,7 +69,7 @@ Value groupsOf(const Value& commentRows, const Value& albumRows) {
     groups.back().comments.append(ZuCatComments::formatComment(row));
     if (source == "space") albumsSeen.emplace(album.text());
   }
-  for (Row row : Parameter<Rows>::read(albumRows))
+  for (Row row : *albumRows)
     if (!albumsSeen.contains(std::string(row.text(0))))
       groups.push_back({"space", row.value(0), row.value(1), row.value(2)});
   std::ranges::stable_sort(groups, [](const Group& a, const Group& b) {
