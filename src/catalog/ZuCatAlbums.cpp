@@ -309,16 +309,13 @@ Behavior<Value> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
   const std::string id(Uuid(albumId).text());
   return catalog.docStore()
       .fieldValueB(Document::kAlbum, id, AlbumFields::cover.path())
-      ->closingMapSwitchB([catalog = Weak(&catalog), id](Value cover) -> Behavior<Value> {
-        Ref<Catalog> open = catalog.lock();
-        if (!open) return Behavior<Value>(LkReactive::constantB());
+      ->closingMapSwitchB([catalog = Ref(&catalog), id](Value cover) {
         // Has no value until the index has answered: an absent value would mean that the album is
         // empty.
-        const AnyBehavior asset =
-            open->indexStore()
-                .queryB(kCover, {id, cover.isText() ? cover : ""})
-                ->closingMapB([](const Rows& answer) { return answer[0].value(0); });
-        return Behavior<Value>(asset->calmB(LkReactiveTimer::LATER));
+        return catalog->indexStore()
+            .queryB(kCover, {id, cover.isText() ? cover : ""})
+            ->closingMapB([](const Rows& answer) { return answer[0].value(0); })
+            ->calmB(LkReactiveTimer::LATER);
       });
 }
 

@@ -132,13 +132,13 @@ AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
     HxWorkerThread& wompa = catalog.wompa();
     const AnyBehavior ownError = catalog.accessErrorB()->relayB();
     // From the next sync on, only the sync's error counts: it ends when there is access again.
-    ownError->onDataB([open = &catalog](const Value& error) {
+    ownError->onDataB([&catalog](const Value& error) {
       if (error.isTrue())
-        ZuCatSyncStatus::syncNowP(*open)
-            ->whenResolvedDo([open](const Outcome& synced) {
-              if (synced.isData()) open->accessErrorB().set(false);
+        ZuCatSyncStatus::syncNowP(catalog)
+            ->whenResolvedDo([&catalog](const Outcome& synced) {
+              if (synced.isData()) catalog.accessErrorB().set(false);
             })
-            ->attachTo(open);
+            ->attachTo(&catalog);
     });
     shared = closingCallB(&mergeResults, {catalog.zuHostIsReachableB()->relayB(),
                                           ZuCatSyncStatus::syncEnabledB(catalog),

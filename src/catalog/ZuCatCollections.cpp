@@ -69,17 +69,16 @@ Behavior<bool> ZuCatCollections::catalogIsEmptyB(Catalog& catalog) {
   return catalog.state<State>().isEmpty.get([&] {
     // A live query starts with the present content of the index, which may not have any photos yet.
     // A single query waits until the index is up to date.
-    const AnyBehavior isCurrent = catalog.indexStore()
-                                      .queryP(kCount)
-                                      ->mapP([](const Outcome&) { return Outcome::data(true); })
-                                      ->untilResolvedB({false});
-    return Behavior<bool>(isCurrent->closingMapSwitchB(
-        [=, catalog = Weak(&catalog)](bool isCurrent) -> Behavior<bool> {
-          const Ref<Catalog> open = catalog.lock();
-          if (!isCurrent || !open) return Behavior<bool>(LkReactive::constantB({false}));
-          return firstValueB(open->indexStore().queryB(kCount, {}, {.calm = 1}))
-              ->closingMapB([](Value count) { return count == 0; });
-        }));
+    const Ref<HxIndexStore> index(&catalog.indexStore());
+    const Behavior<bool> isCurrent(index->queryP(kCount)
+                                       ->mapP([](const Outcome&) { return Outcome::data(true); })
+                                       ->untilResolvedB({false}));
+    return isCurrent->closingMapSwitchB([=](bool isCurrent) {
+      if (!isCurrent) return Behavior<bool>(LkReactive::constantB({false}));
+      return firstValueB(index->queryB(kCount, {}, {.calm = 1}))->closingMapB([](Value count) {
+        return count == 0;
+      });
+    });
   });
 }
 

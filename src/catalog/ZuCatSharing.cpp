@@ -193,12 +193,10 @@ Behavior<Value> linkB(Catalog& catalog, Text space) {
 }
 
 Behavior<Value> urlB(Catalog& catalog, const Item& item) {
-  return spaceIdB(catalog, item)
-      ->closingMapSwitchB([catalog = Weak(&catalog)](Value space) -> Behavior<Value> {
-        Ref<Catalog> open = catalog.lock();
-        if (!space.isText() || !open) return Behavior<Value>(LkReactive::constantB());
-        return linkB(*open, space.text());
-      });
+  return spaceIdB(catalog, item)->closingMapSwitchB([catalog = Ref(&catalog)](Value space) {
+    return space.isText() ? linkB(*catalog, space.text())
+                          : Behavior<Value>(LkReactive::constantB());
+  });
 }
 
 Promise<Value> urlP(Catalog& catalog, Item item, Link which) {

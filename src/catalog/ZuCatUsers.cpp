@@ -52,10 +52,18 @@ Value ownerIdIn(const Value& address) {
 }
 
 Promise<std::string> readOwnerIdP(Catalog& catalog) {
-  return Promise<std::string>(ZuCatUsers::catalogInfoP(catalog)->mapDataP([](Table info) {
-    const Value id = ownerIdIn(kOwner.in(info));
-    return id.isText() ? Outcome::data(id) : Outcome::error(kNoOwner);
-  }));
+  const Table info = co_await ZuCatUsers::catalogInfoP(catalog);
+  const Value id = ownerIdIn(kOwner.in(info));
+  if (!id.isText()) co_return Outcome::error(kNoOwner);
+  co_return id.toText();
+}
+
+Promise<std::string> readOwnerIdAfterSyncP(Catalog& catalog) {
+  const Outcome known = co_await settled(readOwnerIdP(catalog));
+  if (!known.isError() || known.message() != kNoOwner) co_return known;
+  const Outcome synced = co_await settled(ZuCatSyncStatus::syncNowP(catalog));
+  if (!synced.isData() || catalog.hasBeenOrWillBeClosed()) co_return known;
+  co_return readOwnerIdP(catalog);
 }
 
 /// Resolves with whether the text is the id or the e-mail address of this device's user.
@@ -169,17 +177,7 @@ Promise<std::string> ZuCatUsers::catalogOwnerIdP(Catalog& catalog) {
   Promise<std::string>& known = catalog.state<State>().ownerId;
   // The result is kept, unless the lookup failed.
   if (known && (!known->isResolved() || known->outcome().isData())) return known;
-  known =
-      Promise<std::string>(readOwnerIdP(catalog)->mapP([catalog = Weak(&catalog)](
-                                                           const Outcome& outcome) -> Resolution {
-        Ref<Catalog> open = catalog.lock();
-        if (!outcome.isError() || outcome.message() != kNoOwner || !open) return outcome;
-        return ZuCatSyncStatus::syncNowP(*open)->mapP(
-            [open, outcome](const Outcome& synced) -> Resolution {
-              if (!synced.isData() || open->hasBeenOrWillBeClosed()) return outcome;
-              return readOwnerIdP(*open);
-            });
-      }))->runUntilDoneP();
+  known = readOwnerIdAfterSyncP(catalog)->runUntilDoneP();
   return known;
 }
 

@@ -257,9 +257,9 @@ Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, 
   co_return {id, invitation.isData()};
 }
 
-Running<void> deleteLocalP(Ref<Catalog> catalog) {
-  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog));
-  catalog->close();
+Running<void> deleteLocalP(Catalog& catalog) {
+  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog));
+  catalog.close();
   co_await outcome;
 }
 
@@ -400,7 +400,7 @@ Running<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catal
   return deleteP(user, std::string(Uuid(catalogId)));
 }
 Running<void> ZuCatalogList::deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId) {
-  co_await deleteLocalP(Catalog::openDirectly(catalogId, Ref(&user)));
+  co_await deleteLocalP(*Catalog::openDirectly(catalogId, Ref(&user)));
 }
 Promise<void> ZuCatalogList::deleteLocalUnlessNeededP(Catalog& catalog, Ending ending) {
   const std::string user = catalog.zuUserId(), id = catalog.getCatalogId();
