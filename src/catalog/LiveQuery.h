@@ -31,10 +31,11 @@ inline Behavior<Value> firstValueB(const Behavior<Rows>& query, size_t column = 
 }
 
 /// Returns `LkReactive::callB(function, inputs)`. Closing it closes the inputs.
-inline AnyBehavior closingCallB(NodeFunction function, const Values& inputs) {
-  AnyBehavior result = LkReactive::callB(std::move(function), inputs);
+template <class... T>
+Behavior<T...> closingCallB(NodeFunction function, const Values& inputs) {
+  const AnyBehavior result = LkReactive::callB(std::move(function), inputs);
   for (const Value& input : inputs) result->addCloseTarget(input.as<Closeable>());
-  return result;
+  return Behavior<T...>(result);
 }
 
 }  // namespace talvo

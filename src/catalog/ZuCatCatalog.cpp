@@ -19,7 +19,7 @@ namespace talvo {
 namespace {
 
 struct State {
-  AnyBehavior canAccess;
+  Behavior<bool, Value> canAccess;
   bool isDeleting = false;
 };
 
@@ -125,12 +125,12 @@ Promise<void> deleteP(Catalog& catalog) {
 
 }  // namespace
 
-AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
-  AnyBehavior& shared = catalog.state<State>().canAccess;
+Behavior<bool, Value> ZuCatCatalog::canAccessB(Catalog& catalog) {
+  Behavior<bool, Value>& shared = catalog.state<State>().canAccess;
   if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
     const std::string& id = catalog.getCatalogId();
     HxWorkerThread& wompa = catalog.wompa();
-    const AnyBehavior ownError = catalog.accessErrorB()->relayB();
+    const Behavior<Value> ownError = catalog.accessErrorB()->relayB();
     // From the next sync on, only the sync's error counts: it ends when there is access again.
     ownError->onDataB([&catalog](const Value& error) {
       if (error.isTrue())
@@ -140,12 +140,13 @@ AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
             })
             ->attachTo(&catalog);
     });
-    shared = closingCallB(&mergeResults, {catalog.zuHostIsReachableB()->relayB(),
-                                          ZuCatSyncStatus::syncEnabledB(catalog),
-                                          ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
-                                          wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
-                                          wompa.requestB(WompaMessages::accessErrorB(id), {false}),
-                                          catalog.hasBeenDeletedB(), ownError});
+    shared = closingCallB<bool, Value>(
+        &mergeResults,
+        {catalog.zuHostIsReachableB()->relayB(), ZuCatSyncStatus::syncEnabledB(catalog),
+         ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
+         wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
+         wompa.requestB(WompaMessages::accessErrorB(id), {false}), catalog.hasBeenDeletedB(),
+         ownError});
   }
   return shared->relayB(/*autoClose=*/true);
 }

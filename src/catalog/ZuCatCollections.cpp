@@ -20,7 +20,7 @@ struct State {
 };
 
 Behavior<Table> infoB(const Behavior<Rows>& rows, CollectionInfos infos) {
-  return Behavior<Table>(AnyBehavior(rows->get()->closingMapB(std::move(infos))));
+  return rows->closingMapB(std::move(infos));
 }
 
 Promise<Table> infoP(const Promise<Rows>& rows, CollectionInfos infos) {
@@ -181,9 +181,8 @@ Behavior<Table> ZuCatCollections::maelstraCollectionInfoB(Catalog& catalog,
             : sortOrder == "COMMENTS"
                 ? "GROUP BY coreInfo.docId ORDER BY count(*) DESC, coreInfo.docId"
                 : "ORDER BY captureDate DESC, coreInfo.docId");
-  Behavior<Rows> rows = query.askB(catalog.indexStore());
-  return Behavior<Table>(
-      AnyBehavior(rows->get()->closingMapB(&ZuCatCollectionQueries::maelstra_makeCollectionInfo)));
+  return query.askB(catalog.indexStore())
+      ->closingMapB(&ZuCatCollectionQueries::maelstra_makeCollectionInfo);
 }
 
 void ZuCatCollections::setViewGrouping(std::string_view) { failViewGrouping(); }

@@ -172,12 +172,12 @@ Behavior<Value> ZuCatComments::getCommentsOnAssetB(Catalog& catalog, std::string
                                                    const Sources& sources) {
   Values arguments{assetId};
   const std::string condition = conditionFor(sources, arguments);
-  return Behavior<Value>(closingCallB(
+  return closingCallB<Value>(
       &groupsOf, {catalog.indexStore().queryB(
                       std::string(kWithSources) + kCommentFields + kJoined + condition +
                           " GROUP BY comment.docId ORDER BY comment.spaceId, comment.created",
                       arguments),
-                  catalog.indexStore().queryB(kSharedAlbums, {assetId})}));
+                  catalog.indexStore().queryB(kSharedAlbums, {assetId})});
 }
 
 constexpr const char* kInAlbum = R"(

@@ -62,9 +62,9 @@ Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
       const double delay = isKnown && !wasKnown ? 0 : isUploading.isTrue() ? 1 : 3;
       return LkReactiveTimer::timerE(delay)->constantE({isUploading});
     };
-    const AnyBehavior now =
+    const Behavior<Value> now =
         catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()));
-    return Behavior<Value>(now->closingMapSwitchE(shownE)->closingHoldB({Value()}));
+    return Behavior<Value>((*now).closingMapSwitchE(shownE)->closingHoldB({Value()}));
   });
 }
 
@@ -98,11 +98,10 @@ Behavior<Value, Value> ZuCatSyncStatus::uploadingToZuProgressB(Catalog& catalog)
     if (all == 0) return {false};
     return {(all - std::min(all, static_cast<double>(remaining))) / all, all};
   };
-  return Behavior<Value, Value>(closingCallB(
-      progress,
-      {catalog.indexStore().queryB(
-           "SELECT count(*) FROM zuUploadStatus WHERE zuUploadStatus != '_conflict'"),
-       ZuUserSettings::getPendingUploadCountB(catalog.zuUser(), catalog.getCatalogId())}));
+  return closingCallB<Value, Value>(
+      progress, {catalog.indexStore().queryB(
+                     "SELECT count(*) FROM zuUploadStatus WHERE zuUploadStatus != '_conflict'"),
+                 ZuUserSettings::getPendingUploadCountB(catalog.zuUser(), catalog.getCatalogId())});
 }
 
 Behavior<bool> ZuCatSyncStatus::hasCompletedInitialSyncB(Catalog& catalog) {

@@ -117,7 +117,7 @@ class SignIns {
 
  private:
   const std::shared_ptr<int> users_ = std::make_shared<int>(0);  // counts the present one, too
-  const AnyBehavior watch_;
+  const Behavior<std::optional<std::string>> watch_;
 };
 
 /// Lets the user of this device leave the catalog. If the service doesn't know this user as a
@@ -192,8 +192,8 @@ Promise<Ref<ZuUser>> ZuCatUsers::catalogOwnerUserP(Catalog& catalog) {
 }
 
 Behavior<std::optional<Ref<ZuUser>>> ZuCatUsers::catalogOwnerUserB(Catalog& catalog) {
-  return Behavior<std::optional<Ref<ZuUser>>>(AnyBehavior(catalogOwnerIdB(catalog)->mapB(
-      [](Value id) { return id.isText() ? Value(ZuUser::make(id.text())) : Value(); })));
+  return catalogOwnerIdB(catalog)->mapB(
+      [](Value id) { return id.isText() ? std::optional(ZuUser::make(id.text())) : std::nullopt; });
 }
 
 void ZuCatUsers::watchCatalogOwnerUserStatus(Catalog& catalog) {

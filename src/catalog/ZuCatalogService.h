@@ -64,7 +64,7 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   /// Whether this device has to download all originals. Absent until the sync worker has answered.
   const Behavior<Value>& downloadOriginalsB() const noexcept { return downloadOriginals_; }
   /// Whether the service can be reached, as in HxReachability.
-  const AnyBehavior& zuHostIsReachableB() const noexcept { return reachability_; }
+  const Behavior<std::string>& zuHostIsReachableB() const noexcept { return reachability_; }
   /// The last values of `zuHostIsReachableB`, as a list of records of `status` and `time`.
   Table zuHostReachabilityLog() const;
   /// The number of photos that were added through this object.
@@ -99,7 +99,7 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   const Variable<Value> accessError_{Value(false)};
   Behavior<Value> storeLink_;
   Behavior<Value> downloadOriginals_;
-  AnyBehavior reachability_;
+  Behavior<std::string> reachability_;
   std::deque<Value> reachabilityLog_;
   int photosAdded_ = 0;
 };
