@@ -8,6 +8,7 @@
 #include "catalog/ZuCatalogList.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
+#include "documents/CatalogFields.h"
 #include "documents/UserFields.h"
 #include "reactive/SharedBehavior.h"
 #include "util/LkIdGenerator.h"
@@ -40,12 +41,11 @@ Promise<void> changeP(Catalog& catalog, Table change) {
   co_await Outcome("error", Value(false));
 }
 
-constexpr Field<std::string_view> kOwner{"owner", "id"};
 constexpr const char* kNoOwner = "owner/id missing from catalog data";
 
-/// Returns the user's id from a URN that names the owner. Absent for anything else.
+/// Returns the user's id from the address of the owner's account. Absent for anything else.
 Value ownerIdIn(const Value& address) {
-  constexpr std::string_view kPrefix = "urn:spindara:account:";
+  constexpr std::string_view kPrefix = CatalogFields::kAccount;
   std::string_view id = address.isText() ? address.text() : "";
   if (id.starts_with(kPrefix)) id.remove_prefix(kPrefix.size());
   return HxArguments_uuid::isUuid(id) ? Value(id) : Value();
@@ -53,7 +53,7 @@ Value ownerIdIn(const Value& address) {
 
 Promise<std::string> readOwnerIdP(Catalog& catalog) {
   const Table info = co_await ZuCatUsers::catalogInfoP(catalog);
-  const Value id = ownerIdIn(kOwner.in(info));
+  const Value id = ownerIdIn(CatalogFields::owner.in(info));
   if (!id.isText()) co_return Outcome::error(kNoOwner);
   co_return id.toText();
 }
@@ -183,7 +183,7 @@ Promise<std::string> ZuCatUsers::catalogOwnerIdP(Catalog& catalog) {
 
 Behavior<Value> ZuCatUsers::catalogOwnerIdB(Catalog& catalog) {
   return catalog.docStore()
-      .fieldValueB(Document::kCatalog, catalog.getCatalogId(), kOwner.path())
+      .fieldValueB(Document::kCatalog, catalog.getCatalogId(), CatalogFields::owner.path())
       ->mapB(&ownerIdIn);
 }
 

@@ -11,6 +11,7 @@
 #include "core/LkTableUtils.h"
 #include "docstore/HxZuDocStorePath.h"
 #include "docstore/slots/HxDocStore.h"
+#include "documents/CatalogFields.h"
 #include "documents/UserFields.h"
 #include "net/HxURI.h"
 #include "platform/HxPlatformInfo.h"
@@ -135,11 +136,12 @@ struct BrieflyOpened : DocumentStore::Opened {
 Promise<void> storeInCatalogP(ZuUser& user, std::string id, Table catalog) {
   const BrieflyOpened documents(id);
   const auto [known, overlay] = co_await documents.store->docValueOnceP(Document::kCatalog, id);
-  if (!documents.slots && !derefOpt(known, "owner", "id").isAbsent()) co_return;
+  const Table present = known.tableOrEmpty();
+  if (!documents.slots && CatalogFields::owner.in(present)) co_return;
   if (documents.slots) {
     const Outcome users = co_await settled(ZuCatalogList::catalogUsersP(user, id));
     catalog = catalog.copy();
-    catalog.set("catalogUsers", users.isData() ? users[0] : derefOpt(known, "catalogUsers"));
+    catalog.set("catalogUsers", users.isData() ? users[0] : present["catalogUsers"]);
   }
   co_await documents.store->setServerValueP(Document::kCatalog, id, catalog);
 }
@@ -235,8 +237,9 @@ HttpResult changeP(ZuUser& user, std::string url, std::string change) {
 /// Writes the owner into the catalog's document, so that it is known before the first sync.
 Promise<void> nameOwnerP(ZuUser& user, std::string catalogId) {
   const BrieflyOpened documents(catalogId);
-  const Table owner{{"id", "urn:spindara:account:" + user.id()}};
-  co_await documents.store->editP(Document::kCatalog, catalogId, {{"owner", owner}});
+  Table overlay;
+  CatalogFields::owner.set(overlay, CatalogFields::kAccount + user.id());
+  co_await documents.store->editP(Document::kCatalog, catalogId, overlay);
 }
 
 Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, Table invited) {
