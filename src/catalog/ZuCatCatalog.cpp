@@ -40,32 +40,28 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
   log.info(
       "mergeResultsB: reachable = %s, syncEnabled = %s, hasDownloaded = %s, exists = %s, accessError = %s, hasBeenDeleted = %s localAccessError = %s",
       reachable, syncEnabled, hasDownloaded, exists, accessError, hasBeenDeleted, localAccessError);
-  auto denied = [&](const char* reason, const char* message) -> Values {
-    log.info(message);
-    return {false, reason};
-  };
-  auto granted = [&](const char* message) -> Values {
-    log.info(message);
-    return {true};
-  };
   if (hasBeenDeleted.isTrue()) return {false, "doesNotExist"};
   if (reachable == "unreachable") return {true};
   // Errors of this thread's own requests count even if sync is switched off.
   const auto local = codeOf(localAccessError);
-  if (local == ServiceError::kForceUpdate)
-    return denied("forceUpdate",
-                  "access denied :: local access error: got 403 with 4999 on catalog from Zu");
-  if (local == ServiceError::kNoAccess)
-    return denied("noAccess",
-                  "access denied :: local access error: got 403 with 4300 on catalog from Zu");
-  if (!syncEnabled.isTrue()) return granted("access granted :: sync not enabled");
-  if (exists == false) return denied("doesNotExist", "access denied :: got 404 on catalog from Zu");
+  if (const char* reason = ZuCatCatalog::denialBy(local)) {
+    log.info("access denied :: local access error: got 403 with %s on catalog from Zu", *local);
+    return {false, reason};
+  }
+  if (!syncEnabled.isTrue()) {
+    log.info("access granted :: sync not enabled");
+    return {true};
+  }
+  if (exists == false) {
+    log.info("access denied :: got 404 on catalog from Zu");
+    return {false, "doesNotExist"};
+  }
   const auto remote = codeOf(accessError);
-  if (remote == ServiceError::kForceUpdate)
-    return denied("forceUpdate", "access denied :: got 403 with 4999 on catalog from Zu");
-  if (remote == ServiceError::kNoAccess)
-    return denied("noAccess", "access denied :: got 403 with 4300 on catalog from Zu");
-  if (!hasDownloaded.isTrue() && !remote) return granted("access granted :: haven't synced yet");
+  if (const char* reason = ZuCatCatalog::denialBy(remote)) {
+    log.info("access denied :: got 403 with %s on catalog from Zu", *remote);
+    return {false, reason};
+  }
+  if (!hasDownloaded.isTrue() && !remote) log.info("access granted :: haven't synced yet");
   return {true};
 }
 
@@ -149,6 +145,11 @@ Behavior<bool, Value> ZuCatCatalog::canAccessB(Catalog& catalog) {
          ownError});
   }
   return shared->relayB(/*autoClose=*/true);
+}
+
+const char* ZuCatCatalog::denialBy(std::optional<int> errorCode) {
+  if (errorCode == ServiceError::kForceUpdate) return "forceUpdate";
+  return errorCode == ServiceError::kNoAccess ? "noAccess" : nullptr;
 }
 
 Running<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(Catalog& catalog) {

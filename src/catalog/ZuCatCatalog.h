@@ -11,6 +11,9 @@ namespace talvo::ZuCatCatalog {
 /// or "forceUpdate" if the service demands a newer version of the app. Without a network, this is
 /// true unless the catalog has been deleted from this device.
 Behavior<bool, Value> canAccessB(Catalog& catalog);
+/// Returns the reason that `canAccessB` has for this error code of the service; null if the code
+/// doesn't deny access.
+const char* denialBy(std::optional<int> errorCode);
 
 /// Stops the catalog's sync, and deletes its documents, index and files on this device, even if the
 /// service doesn't have them yet. The catalog object stays open, but can't be used any more.

@@ -442,8 +442,8 @@ Promise<bool, std::string> ZuCatalogList::canAccessP(ZuUser& user, std::string_v
         if (answer.isMissing()) return Outcome::data(false, "doesNotExist");
         if (answer.httpStatus == 403) {
           const ServiceError error = answer.serviceError();
-          if (error.code == ServiceError::kForceUpdate) return Outcome::data(false, "forceUpdate");
-          if (error.code == ServiceError::kNoAccess) return Outcome::data(false, "noAccess");
+          if (const char* reason = ZuCatCatalog::denialBy(error.code))
+            return Outcome::data(false, reason);
           if (!error.record.empty()) return Outcome::data(true, "");
           return answer;
         }
