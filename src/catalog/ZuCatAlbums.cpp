@@ -36,9 +36,11 @@ struct State {
   ChangeQueue changes;
 };
 
-template <class F>
-auto enqueueP(Catalog& catalog, F change) {
-  return catalog.state<State>().changes.addP(std::move(change));
+/// Calls `change` with the catalog and the arguments, after all earlier changes.
+template <class F, class... T>
+auto enqueueP(Catalog& catalog, F change, T... arguments) {
+  return catalog.state<State>().changes.addP(
+      [=, catalog = Ref(&catalog)] { return change(*catalog, arguments...); });
 }
 
 void checkText(Text text, const char* operation, const char* what) {
@@ -121,10 +123,7 @@ Promise<Table> addP(Catalog& catalog, std::string albumId, Table assetIds) {
   for (const Value& asset : assetIds.items()) {
     if (!known.insert(asset.text()).second) continue;
     added.append(asset);
-    Table membership;
-    AlbumAssetFields::album.set(membership, albumId);
-    AlbumAssetFields::asset.set(membership, Uuid(asset.text()));
-    edits.append(editOf(Document::kAlbumAsset, LkIdGenerator::uuidInLowercaseHex(), membership));
+    edits.append(ZuCatAlbums::additionOf(asset.text(), albumId));
   }
   co_await CatalogDocuments::editAllP(catalog, edits);
   ZuCatAlbums::touchAlbumP(catalog, albumId);
@@ -170,19 +169,14 @@ Running<void> removeFavoritesP(Catalog& catalog, const Table& assetIds) {
 
 Running<std::string> ZuCatAlbums::createAlbumP(Catalog& catalog, Text name, Duplicates duplicates) {
   checkText(name, "createAlbumP", "album name");
-  return enqueueP(catalog, [=, catalog = Ref(&catalog), name = std::string(name)] {
-    return createP(*catalog, name, duplicates);
-  });
+  return enqueueP(catalog, &createP, std::string(name), duplicates);
 }
 
 Running<void> ZuCatAlbums::renameAlbumP(Catalog& catalog, Text albumId, Text name,
                                         Duplicates duplicates) {
   checkText(albumId, "renameAlbumP", "albumId");
   checkText(name, "renameAlbumP", "album name");
-  return enqueueP(
-      catalog, [=, catalog = Ref(&catalog), id = std::string(albumId), name = std::string(name)] {
-        return renameP(*catalog, id, name, duplicates);
-      });
+  return enqueueP(catalog, &renameP, std::string(albumId), std::string(name), duplicates);
 }
 
 Running<void> ZuCatAlbums::touchAlbumP(Catalog& catalog, Text albumId) {
@@ -199,17 +193,20 @@ Running<void> ZuCatAlbums::deleteAlbumP(Catalog& catalog, Text albumId) {
 
 Running<Table> ZuCatAlbums::addAssetsToAlbumP(Catalog& catalog, Text albumId,
                                               const Table& assetIds) {
-  return enqueueP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
-    return addP(*catalog, id, assetIds);
-  });
+  return enqueueP(catalog, &addP, std::string(albumId), assetIds);
 }
 
 Running<void> ZuCatAlbums::removeAssetsFromAlbumP(Catalog& catalog, Text albumId,
                                                   const Table& assetIds) {
   if (albumId == favoritesOf(catalog)) return removeFavoritesP(catalog, assetIds);
-  return enqueueP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
-    return removeP(*catalog, id, assetIds);
-  });
+  return enqueueP(catalog, &removeP, std::string(albumId), assetIds);
+}
+
+Table ZuCatAlbums::additionOf(Text assetId, Text albumId) {
+  Table membership;
+  AlbumAssetFields::album.set(membership, albumId);
+  AlbumAssetFields::asset.set(membership, Uuid(assetId));
+  return editOf(Document::kAlbumAsset, LkIdGenerator::uuidInLowercaseHex(), membership);
 }
 
 // Lists.

@@ -30,6 +30,9 @@ Running<void> deleteAlbumP(Catalog& catalog, std::string_view albumId);
 Running<Table> addAssetsToAlbumP(Catalog& catalog, std::string_view albumId, const Table& assetIds);
 Running<void> removeAssetsFromAlbumP(Catalog& catalog, std::string_view albumId,
                                      const Table& assetIds);
+/// Returns the edit that adds a photo to an album, to be written together with others. The photo
+/// must not be in the album yet.
+Table additionOf(std::string_view assetId, std::string_view albumId);
 
 // The following are lists of albums. Each album is a record with an `id` and a `name`. The
 // behaviours have an empty list until the index has answered.
