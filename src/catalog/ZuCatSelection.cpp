@@ -41,11 +41,8 @@ auto countedB(Catalog& catalog, const char* sql, F map) {
 
 Running<void> changeP(Catalog& catalog, const Table& photoIds, bool isSelected) {
   Table overlay;
-  if (isSelected) {
-    AssetFields::isSelected.set(overlay, true);
-  } else {
-    AssetFields::isSelected.remove(overlay);
-  }
+  CatalogDocuments::setOrRemove(overlay, AssetFields::isSelected,
+                                isSelected ? std::optional(true) : std::nullopt);
   return CatalogDocuments::editPhotosP(catalog, photoIds, overlay);
 }
 

@@ -109,16 +109,6 @@ auto recorder(Table status, const char* step) {
   };
 }
 
-/// Sets a field, or removes the value of an earlier edit.
-template <class T>
-void setOrRemove(Table& overlay, const Field<T>& field, const std::optional<T>& value) {
-  if (value) {
-    field.set(overlay, *value);
-  } else {
-    field.remove(overlay);
-  }
-}
-
 /// Returns the edit of the photo's document that stores the new settings and the records of their
 /// renditions.
 Table editOf(Catalog& catalog, const ZuDevelopSession::NewSettings& settings,
@@ -143,8 +133,8 @@ Table editOf(Catalog& catalog, const ZuDevelopSession::NewSettings& settings,
     fields.md5.set(edit, rendition->md5);
     fields.size.set(edit, static_cast<double>(rendition->data->view().size()));
     if (epoch) fields.epoch.set(edit, *epoch);
-    setOrRemove(edit, fields.referenceWidth, fullWidth);
-    setOrRemove(edit, fields.referenceHeight, fullHeight);
+    CatalogDocuments::setOrRemove(edit, fields.referenceWidth, fullWidth);
+    CatalogDocuments::setOrRemove(edit, fields.referenceHeight, fullHeight);
     fields.zuUpdateRendition.remove(edit);
   }
   if (const auto& wanted = settings.negativeIsInadequate) {
