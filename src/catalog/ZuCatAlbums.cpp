@@ -26,13 +26,7 @@ using ZuCatAlbums::Duplicates;
 using Text = std::string_view;
 
 struct State {
-  ~State() {
-    for (const auto& list : {byDate, byCaptureDate})
-      if (list) list->close();
-  }
-  Behavior<Table> byDate;
-  Behavior<Table> byCaptureDate;
-  SharedBehavior<Table> smart;
+  SharedBehavior<Table> byDate, byCaptureDate, smart;
   ChangeQueue changes;
 };
 
@@ -63,17 +57,19 @@ std::string favoritesOf(Catalog& catalog) { return "favorites" + catalog.zuUserI
 /// memberships. So it ends when nobody shows the list any more. When the list is shown again, it
 /// starts with the last answer from the cache.
 template <class F>
-Behavior<Table> listB(Catalog& catalog, Behavior<Table>& shared, const char* sql,
+Behavior<Table> listB(Catalog& catalog, SharedBehavior<Table>& shared, const char* sql,
                       const char* message, F entry) {
-  if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get()))
-    shared = mapRowsB<Table>(catalog.indexStore().queryB(sql, {}, {.cacheKey = sql}),
-                             [=](const std::optional<Rows>& rows) {
-                               Table list;
-                               for (Row row : rows.value_or(Rows())) list.append(entry(row));
-                               log().debug(message, list);
-                               return list;
-                             });
-  return shared->relayB(/*autoClose=*/true);
+  auto listOf = [=](const std::optional<Rows>& rows) {
+    Table list;
+    for (Row row : rows.value_or(Rows())) list.append(entry(row));
+    log().debug(message, list);
+    return list;
+  };
+  return shared.get(
+      [&] {
+        return mapRowsB<Table>(catalog.indexStore().queryB(sql, {}, {.cacheKey = sql}), listOf);
+      },
+      /*autoClose=*/true);
 }
 
 constexpr const char* kOfThisName = "SELECT 1 FROM albums WHERE nameLC == ? AND id != ? LIMIT 1";
