@@ -24,8 +24,9 @@ Behavior<T...> mapRowsB(const Behavior<Rows>& query, F read) {
 
 /// Returns the value of one column in the first row. Absent until the index has answered, and while
 /// there are no rows.
-inline Behavior<Value> firstValueB(const Behavior<Rows>& query, size_t column = 0) {
-  return mapRowsB<Value>(query, [column](const std::optional<Rows>& rows) {
+template <class T>
+Behavior<std::optional<T>> firstValueB(const Behavior<Rows>& query, size_t column = 0) {
+  return mapRowsB<std::optional<T>>(query, [column](const std::optional<Rows>& rows) {
     return rows ? (*rows)[0].value(column) : Value();
   });
 }

@@ -261,17 +261,16 @@ Behavior<Table> ZuCatAlbums::smartAlbumsB(Catalog& catalog) {
 
 // One album.
 
-Behavior<Value> ZuCatAlbums::getAlbumNameB(Catalog& catalog, Text albumId) {
+Behavior<std::optional<std::string>> ZuCatAlbums::getAlbumNameB(Catalog& catalog, Text albumId) {
   if (albumId == favoritesOf(catalog))
-    return Behavior<Value>(
-        LkReactive::constantB({smartAlbumsB(catalog)->valueNow().table()[1].table()["name"]}));
+    return smartAlbumsB(catalog)->mapB([](Table albums) { return albums[1].table()["name"]; });
   return albumNameForIdB(catalog, albumId);
 }
 
 constexpr const char* kNameOf = "SELECT name FROM albums WHERE id == ?";
 
-Behavior<Value> ZuCatAlbums::albumNameForIdB(Catalog& catalog, Text albumId) {
-  return firstValueB(catalog.indexStore().queryB(kNameOf, {albumId}));
+Behavior<std::optional<std::string>> ZuCatAlbums::albumNameForIdB(Catalog& catalog, Text albumId) {
+  return firstValueB<std::string>(catalog.indexStore().queryB(kNameOf, {albumId}));
 }
 
 Promise<std::string> ZuCatAlbums::albumNameForIdP(Catalog& catalog, std::string albumId) {
@@ -298,7 +297,7 @@ constexpr const char* kCover = R"(
     WHERE albumId == ?
     ORDER BY assetId == ? DESC, captureDate DESC LIMIT 1)";
 
-Behavior<Value> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
+Behavior<std::optional<std::string>> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
   const std::string id(Uuid(albumId).text());
   return catalog.docStore()
       .fieldValueB(Document::kAlbum, id, AlbumFields::cover.path())

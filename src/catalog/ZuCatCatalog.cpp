@@ -19,7 +19,7 @@ namespace talvo {
 namespace {
 
 struct State {
-  Behavior<bool, Value> canAccess;
+  Behavior<bool, std::optional<std::string>> canAccess;
   bool isDeleting = false;
 };
 
@@ -121,8 +121,8 @@ Promise<void> deleteP(Catalog& catalog) {
 
 }  // namespace
 
-Behavior<bool, Value> ZuCatCatalog::canAccessB(Catalog& catalog) {
-  Behavior<bool, Value>& shared = catalog.state<State>().canAccess;
+Behavior<bool, std::optional<std::string>> ZuCatCatalog::canAccessB(Catalog& catalog) {
+  Behavior<bool, std::optional<std::string>>& shared = catalog.state<State>().canAccess;
   if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
     const std::string& id = catalog.getCatalogId();
     HxWorkerThread& wompa = catalog.wompa();
@@ -136,7 +136,7 @@ Behavior<bool, Value> ZuCatCatalog::canAccessB(Catalog& catalog) {
             })
             ->attachTo(&catalog);
     });
-    shared = closingCallB<bool, Value>(
+    shared = closingCallB<bool, std::optional<std::string>>(
         &mergeResults,
         {catalog.zuHostIsReachableB()->relayB(), ZuCatSyncStatus::syncEnabledB(catalog),
          ZuCatHelperFns::hasDownloadedSuccessfullyB(id),

@@ -388,11 +388,11 @@ PhotoQuery Builder::countedRows(const char* columns, const PhotoScope& scope) co
 }
 constexpr const char* kCount = "count(*)";
 
-Behavior<Value> Builder::queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const {
-  return mapRowsB<Value>(countedRows(kCount, scope).askB(catalog.indexStore()),
-                         [](const std::optional<Rows>& rows) {
-                           return rows ? (*rows)[0].value(0) : HxUnknown::value();
-                         });
+Behavior<int64_t> Builder::queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const {
+  return mapRowsB<int64_t>(countedRows(kCount, scope).askB(catalog.indexStore()),
+                           [](const std::optional<Rows>& rows) {
+                             return rows ? (*rows)[0].value(0) : HxUnknown::value();
+                           });
 }
 Promise<int64_t> Builder::queryCollectionCountP(Catalog& catalog, const PhotoScope& scope) const {
   return countedRows(kCount, scope).askP(catalog.indexStore())->mapDataP([](Rows rows) {
@@ -400,8 +400,9 @@ Promise<int64_t> Builder::queryCollectionCountP(Catalog& catalog, const PhotoSco
   });
 }
 
-Behavior<Value> Builder::queryHasAnyItemsB(Catalog& catalog, const PhotoScope& scope) const {
-  return mapRowsB<Value>(
+Behavior<std::optional<bool>> Builder::queryHasAnyItemsB(Catalog& catalog,
+                                                         const PhotoScope& scope) const {
+  return mapRowsB<std::optional<bool>>(
       countedRows("1", scope).end("LIMIT 1").askB(catalog.indexStore()),
       [](const std::optional<Rows>& rows) { return rows ? Value(!rows->empty()) : Value(); });
 }

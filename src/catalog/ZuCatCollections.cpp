@@ -60,8 +60,9 @@ constexpr const char* kMaelstraColumns = R"(
 
 }  // namespace
 
-Behavior<Value> ZuCatCollections::getAssetCountB(Catalog& catalog) {
-  return firstValueB(catalog.indexStore().queryB("SELECT count(*) FROM coreInfo", {}, {.calm = 2}));
+Behavior<std::optional<int64_t>> ZuCatCollections::getAssetCountB(Catalog& catalog) {
+  return firstValueB<int64_t>(
+      catalog.indexStore().queryB("SELECT count(*) FROM coreInfo", {}, {.calm = 2}));
 }
 
 Behavior<bool> ZuCatCollections::catalogIsEmptyB(Catalog& catalog) {
@@ -75,25 +76,25 @@ Behavior<bool> ZuCatCollections::catalogIsEmptyB(Catalog& catalog) {
                                        ->untilResolvedB({false}));
     return isCurrent->closingMapSwitchB([=](bool isCurrent) {
       if (!isCurrent) return Behavior<bool>(LkReactive::constantB({false}));
-      return firstValueB(index->queryB(kCount, {}, {.calm = 1}))->closingMapB([](Value count) {
-        return count == 0;
-      });
+      return firstValueB<int64_t>(index->queryB(kCount, {}, {.calm = 1}))
+          ->closingMapB([](Value count) { return count == 0; });
     });
   });
 }
 
 // The views.
 
-Behavior<Value> ZuCatCollections::rootCollectionInfoB(Catalog& catalog, std::string_view view,
-                                                      const PhotoScope& scope) {
+Behavior<std::optional<Table>> ZuCatCollections::rootCollectionInfoB(Catalog& catalog,
+                                                                     std::string_view view,
+                                                                     const PhotoScope& scope) {
   const auto& builder = getBuilder(view);
   const AnyBehavior answer = builder.queryRootCollectionInfoB(catalog, scope);
-  return Behavior<Value>(answer->closingMapB(builder.mapRootCollectionInfoFn()));
+  return Behavior<std::optional<Table>>(answer->closingMapB(builder.mapRootCollectionInfoFn()));
 }
 
 Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                                             const PhotoScope& scope) {
-  Behavior<Value> info = rootCollectionInfoB(catalog, view, scope);
+  Behavior<std::optional<Table>> info = rootCollectionInfoB(catalog, view, scope);
   Behavior<bool> isEmpty = info->closingMapB([](Value info) {
     return !info.isTable() || !info.table()["collections"].isTable() ||
            info.table()["collections"].table().length() == 0;
@@ -105,14 +106,13 @@ Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(Catalog& catalog, st
   });
 }
 
-Behavior<Value> ZuCatCollections::rootCollectionCountB(Catalog& catalog, std::string_view view,
-                                                       const PhotoScope& scope) {
+Behavior<int64_t> ZuCatCollections::rootCollectionCountB(Catalog& catalog, std::string_view view,
+                                                         const PhotoScope& scope) {
   return getBuilder(view).queryCollectionCountB(catalog, scope);
 }
 
-Behavior<Value> ZuCatCollections::rootCollectionHasAnyItemsB(Catalog& catalog,
-                                                             std::string_view view,
-                                                             const PhotoScope& scope) {
+Behavior<std::optional<bool>> ZuCatCollections::rootCollectionHasAnyItemsB(
+    Catalog& catalog, std::string_view view, const PhotoScope& scope) {
   return getBuilder(view).queryHasAnyItemsB(catalog, scope);
 }
 

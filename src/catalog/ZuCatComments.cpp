@@ -141,17 +141,17 @@ constexpr const char* kCounts = R"(
     SELECT count( DISTINCT comment.docId ),
       count( DISTINCT case when comment.author_id == ? then comment.docId end ))";
 
-Behavior<Value, Value> ZuCatComments::getNumCommentsOnAssetB(Catalog& catalog,
-                                                             std::string_view assetId,
-                                                             const Sources& sources) {
+Behavior<std::optional<int64_t>, std::optional<int64_t>> ZuCatComments::getNumCommentsOnAssetB(
+    Catalog& catalog, std::string_view assetId, const Sources& sources) {
   Values arguments{catalog.zuUserId(), assetId};
   const std::string condition = conditionFor(sources, arguments);
   Behavior<Rows> rows =
       catalog.indexStore().queryB(std::string(kCounts) + kJoined + condition, arguments);
-  return mapRowsB<Value, Value>(rows, [](const std::optional<Rows>& rows) -> Values {
-    if (!rows) return {Value()};
-    return {(*rows)[0].value(0), (*rows)[0].value(1)};
-  });
+  return mapRowsB<std::optional<int64_t>, std::optional<int64_t>>(
+      rows, [](const std::optional<Rows>& rows) -> Values {
+        if (!rows) return {Value()};
+        return {(*rows)[0].value(0), (*rows)[0].value(1)};
+      });
 }
 
 constexpr const char* kWithSources = R"(
@@ -168,11 +168,12 @@ constexpr const char* kSharedAlbums = R"(
     INNER JOIN space_album ON space_album.albumId == albums.id
     WHERE album_asset.assetId == ?)";
 
-Behavior<Value> ZuCatComments::getCommentsOnAssetB(Catalog& catalog, std::string_view assetId,
-                                                   const Sources& sources) {
+Behavior<std::optional<Table>> ZuCatComments::getCommentsOnAssetB(Catalog& catalog,
+                                                                  std::string_view assetId,
+                                                                  const Sources& sources) {
   Values arguments{assetId};
   const std::string condition = conditionFor(sources, arguments);
-  return closingCallB<Value>(
+  return closingCallB<std::optional<Table>>(
       &groupsOf, {catalog.indexStore().queryB(
                       std::string(kWithSources) + kCommentFields + kJoined + condition +
                           " GROUP BY comment.docId ORDER BY comment.spaceId, comment.created",

@@ -181,7 +181,7 @@ Promise<std::string> ZuCatUsers::catalogOwnerIdP(Catalog& catalog) {
   return known;
 }
 
-Behavior<Value> ZuCatUsers::catalogOwnerIdB(Catalog& catalog) {
+Behavior<std::optional<std::string>> ZuCatUsers::catalogOwnerIdB(Catalog& catalog) {
   return catalog.docStore()
       .fieldValueB(Document::kCatalog, catalog.getCatalogId(), CatalogFields::owner.path())
       ->mapB(&ownerIdIn);

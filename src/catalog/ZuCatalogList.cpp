@@ -79,7 +79,7 @@ Value listIn(const Value& kept) {
   return Table::list(kept.table().items());
 }
 
-Behavior<Value> keptB(ZuUser& user, const Source& source) {
+Behavior<std::optional<Table>> keptB(ZuUser& user, const Source& source) {
   return user.documents()
       .fieldValueB(UserFields::kType, user.id(), source.kept.path())
       ->mapB(&listIn);
@@ -330,16 +330,16 @@ Promise<void> acceptInviteP(ZuUser& user, std::string id) {
 
 }  // namespace
 
-Behavior<Value> ZuCatalogList::catalogsB(ZuUser& user) {
+Behavior<std::optional<Table>> ZuCatalogList::catalogsB(ZuUser& user) {
   requestCatalogReload(user);
   return keptB(user, kOwn);
 }
-Behavior<Value> ZuCatalogList::catalogsSharedWithUserB(ZuUser& user) {
+Behavior<std::optional<Table>> ZuCatalogList::catalogsSharedWithUserB(ZuUser& user) {
   requestSharedCatalogReload(user);
   return keptB(user, kShared);
 }
-Behavior<Value> ZuCatalogList::currentUserCatalogsB() {
-  return ZuAccountService::ofCurrentUserB<Value>({}, catalogsB);
+Behavior<std::optional<Table>> ZuCatalogList::currentUserCatalogsB() {
+  return ZuAccountService::ofCurrentUserB<std::optional<Table>>({}, catalogsB);
 }
 void ZuCatalogList::requestCatalogReload(ZuUser& user) { user.state<State>().own->post(); }
 void ZuCatalogList::requestSharedCatalogReload(ZuUser& user) { user.state<State>().shared->post(); }
