@@ -189,8 +189,8 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
     query += (query.empty() ? "" : "&") + std::string("subtype=") + HxURI::escape(subtype);
   const ServiceAnswer answer = co_await settled(
       user.getP(ZuCatalogUrls::catalogsUrl() + (query.empty() ? "" : "?" + query)));
-  State& state = user.state<State>();
-  if (answer.isData() || answer.httpStatus == 503) state.isServiceAvailable.set(answer.isData());
+  if (answer.isData() || answer.httpStatus == 503)
+    user.state<State>().isServiceAvailable.set(answer.isData());
   if (source == &kOwn) ZuCatalogList::checkForForcedUpgrade(user, answer);
   if (!answer.isData()) co_return answer;
 
@@ -212,7 +212,7 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   const Table list = Table::list(Args(entries.data(), entries.size()));
 
   // Ignores a response that arrives after that of a later request.
-  unsigned& answered = state.turns[source].answered;
+  unsigned& answered = user.state<State>().turns[source].answered;
   if (turn < answered) co_return list;
   if (subtype.empty()) answered = turn;
   LkPromises::allP(
