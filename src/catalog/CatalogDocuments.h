@@ -3,6 +3,7 @@
 // Reads and edits the documents of an open catalog.
 
 #include "catalog/ZuCatalogService.h"
+#include "docstore/Field.h"
 
 namespace talvo::CatalogDocuments {
 
@@ -22,6 +23,15 @@ Running<void> editPhotosP(Catalog& catalog, const Table& photoIds, const Table& 
 /// Returns the edit of one document, as an element of the lists that `editAllP` and the store's
 /// `applyOverlaysP` take. Raises an Error for an invalid id.
 Table editOf(std::string_view type, std::string_view id, const Table& overlay);
+/// Sets a field in an overlay, or marks it to be removed from the document if there is no value.
+template <class T>
+void setOrRemove(Table& overlay, const Field<T>& field, const std::optional<T>& value) {
+  if (value) {
+    field.set(overlay, *value);
+  } else {
+    field.remove(overlay);
+  }
+}
 /// The largest number of edits that the store's `applyOverlaysP` accepts.
 inline constexpr size_t kMostInOneWrite = 1000;
 /// Applies any number of edits, in several writes if needed. Stops at the first write that fails;

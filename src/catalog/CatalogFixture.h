@@ -16,6 +16,7 @@
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatalogService.h"
 #include "core/ModuleRegistry.h"
+#include "documents/CatalogFields.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
@@ -76,7 +77,9 @@ struct CatalogFixture : sim::Simulated {
   /// Sets the catalog's owner, as the first sync does.
   void setOwner(const cloud::User& owner) {
     const std::string& id = catalog->shared()->getCatalogId();
-    write("catalog", id, {{"owner", Table{{"id", "urn:spindara:account:" + owner.id}}}});
+    Table overlay;
+    CatalogFields::owner.set(overlay, CatalogFields::kAccount + owner.id);
+    write("catalog", id, overlay);
   }
   /// Writes a document of the catalog, or changes it.
   void write(std::string_view type, const std::string& id, const Table& overlay) {

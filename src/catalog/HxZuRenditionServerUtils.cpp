@@ -33,21 +33,22 @@ constexpr const char* kLatestEpoch = R"(
 
 }  // namespace
 
-Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
+Behavior<std::optional<int64_t>> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
   const double limit = (HxPlatformInfo::current().isDesktop ? 50 : 20) * kMegabyte;
   Behavior<Rows> latest = index.queryB(kLatestEpoch, {}, {.calm = 10});
-  return mapRowsB<Value>(latest, [limit](const std::optional<Rows>& rows) -> Value {
-    if (!rows) return {};
-    const Row row = (*rows)[0];
-    const int64_t epoch = row.isNull(0) ? 1 : row.integer(0);
-    const double size = row.number(1);
-    if (size < limit) {
-      log().info("Epoch %s size %s OK", epoch, size);
-      return epoch;
-    }
-    log().info("Epoch %s too large (size = %s), starting new epoch %s", epoch, size, epoch + 1);
-    return epoch + 1;
-  });
+  return mapRowsB<std::optional<int64_t>>(
+      latest, [limit](const std::optional<Rows>& rows) -> std::optional<int64_t> {
+        if (!rows) return {};
+        const Row row = (*rows)[0];
+        const int64_t epoch = row.isNull(0) ? 1 : row.integer(0);
+        const double size = row.number(1);
+        if (size < limit) {
+          log().info("Epoch %s size %s OK", epoch, size);
+          return epoch;
+        }
+        log().info("Epoch %s too large (size = %s), starting new epoch %s", epoch, size, epoch + 1);
+        return epoch + 1;
+      });
 }
 
 std::optional<std::string> HxZuRenditionServerUtils::zuLinkNameForRenditionName(

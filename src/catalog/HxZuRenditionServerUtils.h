@@ -17,7 +17,7 @@ namespace talvo::HxZuRenditionServerUtils {
 
 /// The number of the current epoch, from 1 on. Absent until the index has answered. For an open
 /// catalog, use ZuEpoch.h.
-Behavior<Value> cacheEpochB(HxIndexStore& index);
+Behavior<std::optional<int64_t>> cacheEpochB(HxIndexStore& index);
 
 /// Returns the link relation of a rendition in the service's documents, such as "/rels/master".
 /// Returns std::nullopt for an unknown rendition.

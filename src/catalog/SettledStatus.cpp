@@ -4,9 +4,9 @@
 
 namespace talvo {
 
-Behavior<Value> settledB(const AnyBehavior& raw, double secondsUntilShown,
+Behavior<Value> settledB(const Behavior<Value>& raw, double secondsUntilShown,
                          double secondsUntilGone) {
-  Event changes = raw->closingMapSwitchE([=](Value status) {
+  Event changes = (*raw).closingMapSwitchE([=](Value status) {
     return LkReactiveTimer::timerE(status.isTrue() ? secondsUntilShown : secondsUntilGone)
         ->constantE({status.isTrue() ? status : Value()});
   });

@@ -10,6 +10,7 @@ namespace talvo {
 /// hasn't changed for `secondsUntilShown`. The result becomes absent when `raw` has been false or
 /// absent for `secondsUntilGone`. The first value is shown immediately. Closing the result closes
 /// `raw`.
-Behavior<Value> settledB(const AnyBehavior& raw, double secondsUntilShown, double secondsUntilGone);
+Behavior<Value> settledB(const Behavior<Value>& raw, double secondsUntilShown,
+                         double secondsUntilGone);
 
 }  // namespace talvo

@@ -8,17 +8,17 @@ namespace {
 struct SettledStatusTest : sim::Simulated {};
 
 TEST_F(SettledStatusTest, ShowsWhatLasts) {
-  VariableBehavior raw = LkReactive::variableB({Value()});
+  const Variable<Value> raw{Value()};
   Behavior<Value> shown = settledB(raw, 15, 1);
-  raw->set({"No network"});
+  raw.set("No network");
   world.runFor(10);
-  raw->set({Value()});
+  raw.set({});
   world.runFor(10);
   EXPECT_TRUE(shown->valueNow().isAbsent());
-  raw->set({"No network"});
+  raw.set("No network");
   world.runFor(16);
   EXPECT_EQ(shown->valueNow(), "No network");
-  raw->set({Value()});
+  raw.set({});
   world.runFor(0.5);
   EXPECT_EQ(shown->valueNow(), "No network");
   world.runFor(1);

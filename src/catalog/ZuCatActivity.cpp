@@ -2,6 +2,7 @@
 
 #include "accounts/ZuUserSettings.h"
 #include "catalog/HxActivity.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatComments.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
@@ -56,11 +57,12 @@ std::string cutoffQuery() {
   return sql + " ) )";
 }
 
-Behavior<Rows> rowsB(Catalog& catalog, const Source& source, const std::string& fromDay) {
-  return catalog.indexStore().queryB(
-      "SELECT " + std::string(source.columns) + " FROM " + source.table + " WHERE " + source.user +
-          " IS NOT NULL AND " + source.user + " != ? AND " + source.date + " >= ?",
-      {catalog.zuUserId(), fromDay}, {.calm = kCalm});
+Behavior<Rows> rowsB(HxIndexStore& index, const std::string& userId, const Source& source,
+                     const std::string& fromDay) {
+  return index.queryB("SELECT " + std::string(source.columns) + " FROM " + source.table +
+                          " WHERE " + source.user + " IS NOT NULL AND " + source.user +
+                          " != ? AND " + source.date + " >= ?",
+                      {userId, fromDay}, {.calm = kCalm});
 }
 
 /// The rows of each source from the cutoff on. Unknown until the index has answered.
@@ -70,14 +72,15 @@ AnyBehavior latestRowsB(Catalog& catalog, int limit) {
     arguments.push(catalog.zuUserId());
     arguments.push(limit - 1);
   }
-  const AnyBehavior cutoff = catalog.indexStore().queryB(cutoffQuery(), arguments, {.calm = kCalm});
-  return cutoff->closingMapSwitchB([catalog = Weak(&catalog)](Value answer) -> AnyBehavior {
-    Ref<Catalog> open = catalog.lock();
-    if (!Parameter<Rows>::fits(answer) || !open) return LkReactive::constantB({HxUnknown::value()});
+  const Ref<HxIndexStore> index(&catalog.indexStore());
+  Behavior<Rows> cutoff = index->queryB(cutoffQuery(), arguments, {.calm = kCalm});
+  return cutoff->closingMapSwitchB([index, user = catalog.zuUserId()](Value answer) {
+    const auto rows = rowsIn(answer);
+    if (!rows) return LkReactive::constantB({HxUnknown::value()});
     // The day in UTC, like the times in the index.
-    const std::string day(Parameter<Rows>::read(answer)[0].text(0).substr(0, 10));
+    const std::string day((*rows)[0].text(0).substr(0, 10));
     Values sources;
-    for (const Source& source : kSources) sources.push(rowsB(*open, source, day));
+    for (const Source& source : kSources) sources.push(rowsB(*index, user, source, day));
     return LkReactive::argTupleB(sources, /*autoClose=*/true);
   });
 }
@@ -140,8 +143,9 @@ class Feed final : public Closeable {
   void receiveRows(Args rows) {
     latest_.clear();
     for (size_t i = 0; i < std::size(kSources); i++) {
-      if (!Parameter<Rows>::fits(rows[i])) return latest_.clear();
-      latest_.push(make<DataBlob>(Parameter<Rows>::read(rows[i]).block()));
+      const auto answer = rowsIn(rows[i]);
+      if (!answer) return latest_.clear();
+      latest_.push(make<DataBlob>(answer->block()));
     }
     if (!request_.get()) send();
   }

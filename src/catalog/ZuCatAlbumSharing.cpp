@@ -32,12 +32,10 @@ Promise<void> setP(Catalog& catalog, std::string albumId, Field<bool> field, boo
 
 Behavior<Value> getB(Catalog& catalog, std::string_view albumId, const Field<bool>& field) {
   return ZuCatSharing::albumSpaceIdB(catalog, albumId)
-      ->closingMapSwitchB(
-          [catalog = Weak(&catalog), path = field.path()](Value space) -> Behavior<Value> {
-            Ref<Catalog> open = catalog.lock();
-            if (!space.isText() || !open) return Behavior<Value>(LkReactive::constantB());
-            return open->docStore().fieldB(Document::kSpace, space.text(), path);
-          });
+      ->closingMapSwitchB([catalog = Ref(&catalog), path = field.path()](Value space) {
+        return space.isText() ? catalog->docStore().fieldB(Document::kSpace, space.text(), path)
+                              : Behavior<Value>(LkReactive::constantB());
+      });
 }
 
 }  // namespace

@@ -26,19 +26,15 @@ using ZuCatAlbums::Duplicates;
 using Text = std::string_view;
 
 struct State {
-  ~State() {
-    for (const auto& list : {byDate, byCaptureDate})
-      if (list) list->close();
-  }
-  Behavior<Table> byDate;
-  Behavior<Table> byCaptureDate;
-  SharedBehavior<Table> smart;
+  SharedBehavior<Table> byDate, byCaptureDate, smart;
   ChangeQueue changes;
 };
 
-template <class F>
-auto enqueueP(Catalog& catalog, F change) {
-  return catalog.state<State>().changes.addP(std::move(change));
+/// Calls `change` with the catalog and the arguments, after all earlier changes.
+template <class F, class... T>
+auto enqueueP(Catalog& catalog, F change, T... arguments) {
+  return catalog.state<State>().changes.addP(
+      [=, catalog = Ref(&catalog)] { return change(*catalog, arguments...); });
 }
 
 void checkText(Text text, const char* operation, const char* what) {
@@ -61,17 +57,19 @@ std::string favoritesOf(Catalog& catalog) { return "favorites" + catalog.zuUserI
 /// memberships. So it ends when nobody shows the list any more. When the list is shown again, it
 /// starts with the last answer from the cache.
 template <class F>
-Behavior<Table> listB(Catalog& catalog, Behavior<Table>& shared, const char* sql,
+Behavior<Table> listB(Catalog& catalog, SharedBehavior<Table>& shared, const char* sql,
                       const char* message, F entry) {
-  if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get()))
-    shared = mapRowsB<Table>(catalog.indexStore().queryB(sql, {}, {.cacheKey = sql}),
-                             [=](const std::optional<Rows>& rows) {
-                               Table list;
-                               for (Row row : rows.value_or(Rows())) list.append(entry(row));
-                               log().debug(message, list);
-                               return list;
-                             });
-  return shared->relayB(/*autoClose=*/true);
+  auto listOf = [=](const std::optional<Rows>& rows) {
+    Table list;
+    for (Row row : rows.value_or(Rows())) list.append(entry(row));
+    log().debug(message, list);
+    return list;
+  };
+  return shared.get(
+      [&] {
+        return mapRowsB<Table>(catalog.indexStore().queryB(sql, {}, {.cacheKey = sql}), listOf);
+      },
+      /*autoClose=*/true);
 }
 
 constexpr const char* kOfThisName = "SELECT 1 FROM albums WHERE nameLC == ? AND id != ? LIMIT 1";
@@ -121,10 +119,7 @@ Promise<Table> addP(Catalog& catalog, std::string albumId, Table assetIds) {
   for (const Value& asset : assetIds.items()) {
     if (!known.insert(asset.text()).second) continue;
     added.append(asset);
-    Table membership;
-    AlbumAssetFields::album.set(membership, albumId);
-    AlbumAssetFields::asset.set(membership, Uuid(asset.text()));
-    edits.append(editOf(Document::kAlbumAsset, LkIdGenerator::uuidInLowercaseHex(), membership));
+    edits.append(ZuCatAlbums::additionOf(asset.text(), albumId));
   }
   co_await CatalogDocuments::editAllP(catalog, edits);
   ZuCatAlbums::touchAlbumP(catalog, albumId);
@@ -170,19 +165,14 @@ Running<void> removeFavoritesP(Catalog& catalog, const Table& assetIds) {
 
 Running<std::string> ZuCatAlbums::createAlbumP(Catalog& catalog, Text name, Duplicates duplicates) {
   checkText(name, "createAlbumP", "album name");
-  return enqueueP(catalog, [=, catalog = Ref(&catalog), name = std::string(name)] {
-    return createP(*catalog, name, duplicates);
-  });
+  return enqueueP(catalog, &createP, std::string(name), duplicates);
 }
 
 Running<void> ZuCatAlbums::renameAlbumP(Catalog& catalog, Text albumId, Text name,
                                         Duplicates duplicates) {
   checkText(albumId, "renameAlbumP", "albumId");
   checkText(name, "renameAlbumP", "album name");
-  return enqueueP(
-      catalog, [=, catalog = Ref(&catalog), id = std::string(albumId), name = std::string(name)] {
-        return renameP(*catalog, id, name, duplicates);
-      });
+  return enqueueP(catalog, &renameP, std::string(albumId), std::string(name), duplicates);
 }
 
 Running<void> ZuCatAlbums::touchAlbumP(Catalog& catalog, Text albumId) {
@@ -199,17 +189,20 @@ Running<void> ZuCatAlbums::deleteAlbumP(Catalog& catalog, Text albumId) {
 
 Running<Table> ZuCatAlbums::addAssetsToAlbumP(Catalog& catalog, Text albumId,
                                               const Table& assetIds) {
-  return enqueueP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
-    return addP(*catalog, id, assetIds);
-  });
+  return enqueueP(catalog, &addP, std::string(albumId), assetIds);
 }
 
 Running<void> ZuCatAlbums::removeAssetsFromAlbumP(Catalog& catalog, Text albumId,
                                                   const Table& assetIds) {
   if (albumId == favoritesOf(catalog)) return removeFavoritesP(catalog, assetIds);
-  return enqueueP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
-    return removeP(*catalog, id, assetIds);
-  });
+  return enqueueP(catalog, &removeP, std::string(albumId), assetIds);
+}
+
+Table ZuCatAlbums::additionOf(Text assetId, Text albumId) {
+  Table membership;
+  AlbumAssetFields::album.set(membership, albumId);
+  AlbumAssetFields::asset.set(membership, Uuid(assetId));
+  return editOf(Document::kAlbumAsset, LkIdGenerator::uuidInLowercaseHex(), membership);
 }
 
 // Lists.
@@ -268,17 +261,16 @@ Behavior<Table> ZuCatAlbums::smartAlbumsB(Catalog& catalog) {
 
 // One album.
 
-Behavior<Value> ZuCatAlbums::getAlbumNameB(Catalog& catalog, Text albumId) {
+Behavior<std::optional<std::string>> ZuCatAlbums::getAlbumNameB(Catalog& catalog, Text albumId) {
   if (albumId == favoritesOf(catalog))
-    return Behavior<Value>(
-        LkReactive::constantB({smartAlbumsB(catalog)->valueNow().table()[1].table()["name"]}));
+    return smartAlbumsB(catalog)->mapB([](Table albums) { return albums[1].table()["name"]; });
   return albumNameForIdB(catalog, albumId);
 }
 
 constexpr const char* kNameOf = "SELECT name FROM albums WHERE id == ?";
 
-Behavior<Value> ZuCatAlbums::albumNameForIdB(Catalog& catalog, Text albumId) {
-  return firstValueB(catalog.indexStore().queryB(kNameOf, {albumId}));
+Behavior<std::optional<std::string>> ZuCatAlbums::albumNameForIdB(Catalog& catalog, Text albumId) {
+  return firstValueB<std::string>(catalog.indexStore().queryB(kNameOf, {albumId}));
 }
 
 Promise<std::string> ZuCatAlbums::albumNameForIdP(Catalog& catalog, std::string albumId) {
@@ -305,20 +297,17 @@ constexpr const char* kCover = R"(
     WHERE albumId == ?
     ORDER BY assetId == ? DESC, captureDate DESC LIMIT 1)";
 
-Behavior<Value> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
+Behavior<std::optional<std::string>> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
   const std::string id(Uuid(albumId).text());
   return catalog.docStore()
       .fieldValueB(Document::kAlbum, id, AlbumFields::cover.path())
-      ->closingMapSwitchB([catalog = Weak(&catalog), id](Value cover) -> Behavior<Value> {
-        Ref<Catalog> open = catalog.lock();
-        if (!open) return Behavior<Value>(LkReactive::constantB());
+      ->closingMapSwitchB([catalog = Ref(&catalog), id](Value cover) {
         // Has no value until the index has answered: an absent value would mean that the album is
         // empty.
-        const AnyBehavior asset =
-            open->indexStore()
-                .queryB(kCover, {id, cover.isText() ? cover : ""})
-                ->closingMapB([](const Rows& answer) { return answer[0].value(0); });
-        return Behavior<Value>(asset->calmB(LkReactiveTimer::LATER));
+        return catalog->indexStore()
+            .queryB(kCover, {id, cover.isText() ? cover : ""})
+            ->closingMapB([](const Rows& answer) { return answer[0].value(0); })
+            ->calmB(LkReactiveTimer::LATER);
       });
 }
 

@@ -30,6 +30,9 @@ Running<void> deleteAlbumP(Catalog& catalog, std::string_view albumId);
 Running<Table> addAssetsToAlbumP(Catalog& catalog, std::string_view albumId, const Table& assetIds);
 Running<void> removeAssetsFromAlbumP(Catalog& catalog, std::string_view albumId,
                                      const Table& assetIds);
+/// Returns the edit that adds a photo to an album, to be written together with others. The photo
+/// must not be in the album yet.
+Table additionOf(std::string_view assetId, std::string_view albumId);
 
 // The following are lists of albums. Each album is a record with an `id` and a `name`. The
 // behaviours have an empty list until the index has answered.
@@ -46,10 +49,10 @@ Behavior<Table> smartAlbumsB(Catalog& catalog);
 
 /// The name of an album, or of the album of photos that the user likes. Absent if there is no such
 /// album.
-Behavior<Value> getAlbumNameB(Catalog& catalog, std::string_view albumId);
+Behavior<std::optional<std::string>> getAlbumNameB(Catalog& catalog, std::string_view albumId);
 /// The name of an album; absent if there is no such album. Unlike `getAlbumNameB`, it is also
 /// absent for the album of photos that the user likes.
-Behavior<Value> albumNameForIdB(Catalog& catalog, std::string_view albumId);
+Behavior<std::optional<std::string>> albumNameForIdB(Catalog& catalog, std::string_view albumId);
 /// Fails with "noSuchAlbum" if there is no such album.
 Promise<std::string> albumNameForIdP(Catalog& catalog, std::string albumId);
 Promise<bool> isValidAlbumP(Catalog& catalog, std::string_view albumId);
@@ -57,7 +60,7 @@ Behavior<bool> isValidAlbumB(Catalog& catalog, std::string_view albumId);
 
 /// The id of the album's cover photo: the one that was chosen, if it is still in the album, or else
 /// the latest by capture date. Absent for an empty album.
-Behavior<Value> albumCoverImageB(Catalog& catalog, std::string_view albumId);
+Behavior<std::optional<std::string>> albumCoverImageB(Catalog& catalog, std::string_view albumId);
 Running<void> setAlbumCoverImageP(Catalog& catalog, std::string_view albumId,
                                   std::string_view assetId);
 

@@ -9,11 +9,8 @@ namespace talvo {
 Running<void> ZuCatCaptions::setAssetCaptionP(Catalog& catalog, std::string_view assetId,
                                               std::string_view caption) {
   Table overlay;
-  if (caption.empty()) {
-    AssetFields::caption.remove(overlay);
-  } else {
-    AssetFields::caption.set(overlay, caption);
-  }
+  CatalogDocuments::setOrRemove(overlay, AssetFields::caption,
+                                caption.empty() ? std::nullopt : std::optional(caption));
   return CatalogDocuments::editP(catalog, Document::kAsset, assetId, overlay);
 }
 

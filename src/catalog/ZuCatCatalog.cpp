@@ -19,7 +19,7 @@ namespace talvo {
 namespace {
 
 struct State {
-  AnyBehavior canAccess;
+  Behavior<bool, std::optional<std::string>> canAccess;
   bool isDeleting = false;
 };
 
@@ -40,32 +40,28 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
   log.info(
       "mergeResultsB: reachable = %s, syncEnabled = %s, hasDownloaded = %s, exists = %s, accessError = %s, hasBeenDeleted = %s localAccessError = %s",
       reachable, syncEnabled, hasDownloaded, exists, accessError, hasBeenDeleted, localAccessError);
-  auto denied = [&](const char* reason, const char* message) -> Values {
-    log.info(message);
-    return {false, reason};
-  };
-  auto granted = [&](const char* message) -> Values {
-    log.info(message);
-    return {true};
-  };
   if (hasBeenDeleted.isTrue()) return {false, "doesNotExist"};
   if (reachable == "unreachable") return {true};
   // Errors of this thread's own requests count even if sync is switched off.
   const auto local = codeOf(localAccessError);
-  if (local == ServiceError::kForceUpdate)
-    return denied("forceUpdate",
-                  "access denied :: local access error: got 403 with 4999 on catalog from Zu");
-  if (local == ServiceError::kNoAccess)
-    return denied("noAccess",
-                  "access denied :: local access error: got 403 with 4300 on catalog from Zu");
-  if (!syncEnabled.isTrue()) return granted("access granted :: sync not enabled");
-  if (exists == false) return denied("doesNotExist", "access denied :: got 404 on catalog from Zu");
+  if (const char* reason = ZuCatCatalog::denialBy(local)) {
+    log.info("access denied :: local access error: got 403 with %s on catalog from Zu", *local);
+    return {false, reason};
+  }
+  if (!syncEnabled.isTrue()) {
+    log.info("access granted :: sync not enabled");
+    return {true};
+  }
+  if (exists == false) {
+    log.info("access denied :: got 404 on catalog from Zu");
+    return {false, "doesNotExist"};
+  }
   const auto remote = codeOf(accessError);
-  if (remote == ServiceError::kForceUpdate)
-    return denied("forceUpdate", "access denied :: got 403 with 4999 on catalog from Zu");
-  if (remote == ServiceError::kNoAccess)
-    return denied("noAccess", "access denied :: got 403 with 4300 on catalog from Zu");
-  if (!hasDownloaded.isTrue() && !remote) return granted("access granted :: haven't synced yet");
+  if (const char* reason = ZuCatCatalog::denialBy(remote)) {
+    log.info("access denied :: got 403 with %s on catalog from Zu", *remote);
+    return {false, reason};
+  }
+  if (!hasDownloaded.isTrue() && !remote) log.info("access granted :: haven't synced yet");
   return {true};
 }
 
@@ -125,29 +121,35 @@ Promise<void> deleteP(Catalog& catalog) {
 
 }  // namespace
 
-AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
-  AnyBehavior& shared = catalog.state<State>().canAccess;
+Behavior<bool, std::optional<std::string>> ZuCatCatalog::canAccessB(Catalog& catalog) {
+  Behavior<bool, std::optional<std::string>>& shared = catalog.state<State>().canAccess;
   if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
     const std::string& id = catalog.getCatalogId();
     HxWorkerThread& wompa = catalog.wompa();
-    const AnyBehavior ownError = catalog.accessErrorB()->relayB();
+    const Behavior<Value> ownError = catalog.accessErrorB()->relayB();
     // From the next sync on, only the sync's error counts: it ends when there is access again.
-    ownError->onDataB([open = &catalog](const Value& error) {
+    ownError->onDataB([&catalog](const Value& error) {
       if (error.isTrue())
-        ZuCatSyncStatus::syncNowP(*open)
-            ->whenResolvedDo([open](const Outcome& synced) {
-              if (synced.isData()) open->accessErrorB().set(false);
+        ZuCatSyncStatus::syncNowP(catalog)
+            ->whenResolvedDo([&catalog](const Outcome& synced) {
+              if (synced.isData()) catalog.accessErrorB().set(false);
             })
-            ->attachTo(open);
+            ->attachTo(&catalog);
     });
-    shared = closingCallB(&mergeResults, {catalog.zuHostIsReachableB()->relayB(),
-                                          ZuCatSyncStatus::syncEnabledB(catalog),
-                                          ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
-                                          wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
-                                          wompa.requestB(WompaMessages::accessErrorB(id), {false}),
-                                          catalog.hasBeenDeletedB(), ownError});
+    shared = closingCallB<bool, std::optional<std::string>>(
+        &mergeResults,
+        {catalog.zuHostIsReachableB()->relayB(), ZuCatSyncStatus::syncEnabledB(catalog),
+         ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
+         wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
+         wompa.requestB(WompaMessages::accessErrorB(id), {false}), catalog.hasBeenDeletedB(),
+         ownError});
   }
   return shared->relayB(/*autoClose=*/true);
+}
+
+const char* ZuCatCatalog::denialBy(std::optional<int> errorCode) {
+  if (errorCode == ServiceError::kForceUpdate) return "forceUpdate";
+  return errorCode == ServiceError::kNoAccess ? "noAccess" : nullptr;
 }
 
 Running<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(Catalog& catalog) {

@@ -10,7 +10,10 @@ namespace talvo::ZuCatCatalog {
 /// True if the user may use the catalog. Otherwise false and a reason: "doesNotExist", "noAccess",
 /// or "forceUpdate" if the service demands a newer version of the app. Without a network, this is
 /// true unless the catalog has been deleted from this device.
-AnyBehavior canAccessB(Catalog& catalog);
+Behavior<bool, std::optional<std::string>> canAccessB(Catalog& catalog);
+/// Returns the reason that `canAccessB` has for this error code of the service; null if the code
+/// doesn't deny access.
+const char* denialBy(std::optional<int> errorCode);
 
 /// Stops the catalog's sync, and deletes its documents, index and files on this device, even if the
 /// service doesn't have them yet. The catalog object stays open, but can't be used any more.

@@ -22,12 +22,6 @@ using ZuCatCollectionQueries::CollectionInfos;
 using ZuCatCollectionQueries::kPhotoColumns;
 using Text = std::string_view;
 
-/// Returns the rows of an answer, or std::nullopt if there is no answer yet.
-std::optional<Rows> rowsOf(const Value& answer) {
-  if (!Parameter<Rows>::fits(answer)) return std::nullopt;
-  return Parameter<Rows>::read(answer);
-}
-
 Table photoOf(const Row& row) {
   auto type = row.as<std::optional<int>>(5);
   // The fields are in alphabetical order, as a table stores them. So the table doesn't have to sort
@@ -118,7 +112,7 @@ class DateView final : public DaysAndEvents {
  private:
   Table collectionsOf(const Value& answer) const override {
     Table entries;
-    for (const auto& entry : EventGrouping::byDate(*rowsOf(answer))) {
+    for (const auto& entry : EventGrouping::byDate(*rowsIn(answer))) {
       Table shown{{"id", idOf("date", entry)},
                   {"name", entry.startDate},
                   {"lcname", entry.startDate},
@@ -158,7 +152,7 @@ class EventsView final : public DaysAndEvents {
  private:
   Table collectionsOf(const Value& answer) const override {
     Table entries;
-    for (const auto& event : EventGrouping::byEvent(*rowsOf(answer)))
+    for (const auto& event : EventGrouping::byEvent(*rowsIn(answer)))
       entries.append(Table{{"id", idOf("event", event)},
                            {"name", event.eventName},
                            {"lcname", event.eventNameLC},
@@ -201,7 +195,7 @@ class TagView final : public Builder {
  private:
   Table collectionsOf(const Value& answer) const override {
     Table entries;
-    const Rows rows = *rowsOf(answer);
+    const Rows rows = *rowsIn(answer);
     for (auto [lower, tag] : rows.as<Text, Text>())
       entries.append(
           Table{{"id", CollectionId::make({view_, lower})}, {"name", tag}, {"lcname", lower}});
@@ -234,7 +228,7 @@ class AddedByView final : public Builder {
     AnyBehavior importers = query.in(scope).end("ORDER BY importedBy").askB(catalog.indexStore());
     AnyBehavior known = LkReactive::callB(
         [](Value importers, Value users, Value me) -> Value {
-          if (!rowsOf(importers) || !users.isTable()) return {};
+          if (!rowsIn(importers) || !users.isTable()) return {};
           return Table{{"importers", importers}, {"users", users}, {"currentUser", me}};
         },
         {importers, ZuCatUsers::catalogUsersB(catalog), ZuAccountService::currentUserIdB()});
@@ -245,7 +239,7 @@ class AddedByView final : public Builder {
  private:
   Table collectionsOf(const Value& answer) const override {
     const Table known = answer.table();
-    const Rows importers = *rowsOf(known["importers"]);
+    const Rows importers = *rowsIn(known["importers"]);
     struct Entry {
       std::string id, name, lower;
     };
@@ -306,7 +300,7 @@ class UploadStatusView final : public Builder {
  private:
   Table collectionsOf(const Value& answer) const override {
     Table entries;
-    const Rows rows = *rowsOf(answer);
+    const Rows rows = *rowsIn(answer);
     for (auto [status] : rows.as<Text>()) {
       if (status == "downloadingOriginal" && !LkPrefs::get("DownloadOriginals").isTrue()) continue;
       entries.append(Table{{"id", CollectionId::make({"status", status})},
@@ -394,11 +388,11 @@ PhotoQuery Builder::countedRows(const char* columns, const PhotoScope& scope) co
 }
 constexpr const char* kCount = "count(*)";
 
-Behavior<Value> Builder::queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const {
-  return mapRowsB<Value>(countedRows(kCount, scope).askB(catalog.indexStore()),
-                         [](const std::optional<Rows>& rows) {
-                           return rows ? (*rows)[0].value(0) : HxUnknown::value();
-                         });
+Behavior<int64_t> Builder::queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const {
+  return mapRowsB<int64_t>(countedRows(kCount, scope).askB(catalog.indexStore()),
+                           [](const std::optional<Rows>& rows) {
+                             return rows ? (*rows)[0].value(0) : HxUnknown::value();
+                           });
 }
 Promise<int64_t> Builder::queryCollectionCountP(Catalog& catalog, const PhotoScope& scope) const {
   return countedRows(kCount, scope).askP(catalog.indexStore())->mapDataP([](Rows rows) {
@@ -406,8 +400,9 @@ Promise<int64_t> Builder::queryCollectionCountP(Catalog& catalog, const PhotoSco
   });
 }
 
-Behavior<Value> Builder::queryHasAnyItemsB(Catalog& catalog, const PhotoScope& scope) const {
-  return mapRowsB<Value>(
+Behavior<std::optional<bool>> Builder::queryHasAnyItemsB(Catalog& catalog,
+                                                         const PhotoScope& scope) const {
+  return mapRowsB<std::optional<bool>>(
       countedRows("1", scope).end("LIMIT 1").askB(catalog.indexStore()),
       [](const std::optional<Rows>& rows) { return rows ? Value(!rows->empty()) : Value(); });
 }
@@ -448,7 +443,7 @@ Table CollectionInfos::photosOf(const Rows& rows) {
 }
 
 Table CollectionInfos::operator()(const Value& answer) {
-  const auto rows = rowsOf(answer);
+  const auto rows = rowsIn(answer);
   const Table photos = rows ? photosOf(*rows) : Table();
   int favorites = 0;
   if (rows)
@@ -465,7 +460,7 @@ Table CollectionInfos::operator()(const Value& answer) {
 Table ZuCatCollectionQueries::maelstra_makeCollectionInfo(const Value& answer) {
   Table photos;
   int favorites = 0;
-  if (auto rows = rowsOf(answer)) {
+  if (auto rows = rowsIn(answer)) {
     for (Row row : *rows) {
       if (row.as<int>(2) > 0) favorites++;
       photos.append(Table{

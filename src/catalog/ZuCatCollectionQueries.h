@@ -78,10 +78,10 @@ class Builder {
 
   /// The number of all photos in `scope`. The view "events" only counts photos with an event. In a
   /// view by tags, a photo counts once for each of its tags. Unknown until the index has answered.
-  Behavior<Value> queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const;
+  Behavior<int64_t> queryCollectionCountB(Catalog& catalog, const PhotoScope& scope) const;
   Promise<int64_t> queryCollectionCountP(Catalog& catalog, const PhotoScope& scope) const;
   /// Whether `queryCollectionCountB` counts any photos. Absent until the index has answered.
-  Behavior<Value> queryHasAnyItemsB(Catalog& catalog, const PhotoScope& scope) const;
+  Behavior<std::optional<bool>> queryHasAnyItemsB(Catalog& catalog, const PhotoScope& scope) const;
   Promise<bool> queryHasAnyItemsP(Catalog& catalog, const PhotoScope& scope) const;
 
  private:

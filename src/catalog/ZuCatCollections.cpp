@@ -20,7 +20,7 @@ struct State {
 };
 
 Behavior<Table> infoB(const Behavior<Rows>& rows, CollectionInfos infos) {
-  return Behavior<Table>(AnyBehavior(rows->get()->closingMapB(std::move(infos))));
+  return rows->closingMapB(std::move(infos));
 }
 
 Promise<Table> infoP(const Promise<Rows>& rows, CollectionInfos infos) {
@@ -60,8 +60,9 @@ constexpr const char* kMaelstraColumns = R"(
 
 }  // namespace
 
-Behavior<Value> ZuCatCollections::getAssetCountB(Catalog& catalog) {
-  return firstValueB(catalog.indexStore().queryB("SELECT count(*) FROM coreInfo", {}, {.calm = 2}));
+Behavior<std::optional<int64_t>> ZuCatCollections::getAssetCountB(Catalog& catalog) {
+  return firstValueB<int64_t>(
+      catalog.indexStore().queryB("SELECT count(*) FROM coreInfo", {}, {.calm = 2}));
 }
 
 Behavior<bool> ZuCatCollections::catalogIsEmptyB(Catalog& catalog) {
@@ -69,32 +70,31 @@ Behavior<bool> ZuCatCollections::catalogIsEmptyB(Catalog& catalog) {
   return catalog.state<State>().isEmpty.get([&] {
     // A live query starts with the present content of the index, which may not have any photos yet.
     // A single query waits until the index is up to date.
-    const AnyBehavior isCurrent = catalog.indexStore()
-                                      .queryP(kCount)
-                                      ->mapP([](const Outcome&) { return Outcome::data(true); })
-                                      ->untilResolvedB({false});
-    return Behavior<bool>(isCurrent->closingMapSwitchB(
-        [=, catalog = Weak(&catalog)](bool isCurrent) -> Behavior<bool> {
-          const Ref<Catalog> open = catalog.lock();
-          if (!isCurrent || !open) return Behavior<bool>(LkReactive::constantB({false}));
-          return firstValueB(open->indexStore().queryB(kCount, {}, {.calm = 1}))
-              ->closingMapB([](Value count) { return count == 0; });
-        }));
+    const Ref<HxIndexStore> index(&catalog.indexStore());
+    const Behavior<bool> isCurrent(index->queryP(kCount)
+                                       ->mapP([](const Outcome&) { return Outcome::data(true); })
+                                       ->untilResolvedB({false}));
+    return isCurrent->closingMapSwitchB([=](bool isCurrent) {
+      if (!isCurrent) return Behavior<bool>(LkReactive::constantB({false}));
+      return firstValueB<int64_t>(index->queryB(kCount, {}, {.calm = 1}))
+          ->closingMapB([](Value count) { return count == 0; });
+    });
   });
 }
 
 // The views.
 
-Behavior<Value> ZuCatCollections::rootCollectionInfoB(Catalog& catalog, std::string_view view,
-                                                      const PhotoScope& scope) {
+Behavior<std::optional<Table>> ZuCatCollections::rootCollectionInfoB(Catalog& catalog,
+                                                                     std::string_view view,
+                                                                     const PhotoScope& scope) {
   const auto& builder = getBuilder(view);
   const AnyBehavior answer = builder.queryRootCollectionInfoB(catalog, scope);
-  return Behavior<Value>(answer->closingMapB(builder.mapRootCollectionInfoFn()));
+  return Behavior<std::optional<Table>>(answer->closingMapB(builder.mapRootCollectionInfoFn()));
 }
 
 Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                                             const PhotoScope& scope) {
-  Behavior<Value> info = rootCollectionInfoB(catalog, view, scope);
+  Behavior<std::optional<Table>> info = rootCollectionInfoB(catalog, view, scope);
   Behavior<bool> isEmpty = info->closingMapB([](Value info) {
     return !info.isTable() || !info.table()["collections"].isTable() ||
            info.table()["collections"].table().length() == 0;
@@ -106,14 +106,13 @@ Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(Catalog& catalog, st
   });
 }
 
-Behavior<Value> ZuCatCollections::rootCollectionCountB(Catalog& catalog, std::string_view view,
-                                                       const PhotoScope& scope) {
+Behavior<int64_t> ZuCatCollections::rootCollectionCountB(Catalog& catalog, std::string_view view,
+                                                         const PhotoScope& scope) {
   return getBuilder(view).queryCollectionCountB(catalog, scope);
 }
 
-Behavior<Value> ZuCatCollections::rootCollectionHasAnyItemsB(Catalog& catalog,
-                                                             std::string_view view,
-                                                             const PhotoScope& scope) {
+Behavior<std::optional<bool>> ZuCatCollections::rootCollectionHasAnyItemsB(
+    Catalog& catalog, std::string_view view, const PhotoScope& scope) {
   return getBuilder(view).queryHasAnyItemsB(catalog, scope);
 }
 
@@ -182,9 +181,8 @@ Behavior<Table> ZuCatCollections::maelstraCollectionInfoB(Catalog& catalog,
             : sortOrder == "COMMENTS"
                 ? "GROUP BY coreInfo.docId ORDER BY count(*) DESC, coreInfo.docId"
                 : "ORDER BY captureDate DESC, coreInfo.docId");
-  Behavior<Rows> rows = query.askB(catalog.indexStore());
-  return Behavior<Table>(
-      AnyBehavior(rows->get()->closingMapB(&ZuCatCollectionQueries::maelstra_makeCollectionInfo)));
+  return query.askB(catalog.indexStore())
+      ->closingMapB(&ZuCatCollectionQueries::maelstra_makeCollectionInfo);
 }
 
 void ZuCatCollections::setViewGrouping(std::string_view) { failViewGrouping(); }

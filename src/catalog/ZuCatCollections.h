@@ -12,24 +12,24 @@
 namespace talvo::ZuCatCollections {
 
 /// The number of photos in the catalog. Absent until the index has answered.
-Behavior<Value> getAssetCountB(Catalog& catalog);
+Behavior<std::optional<int64_t>> getAssetCountB(Catalog& catalog);
 /// True if the catalog surely has no photos. False until the index is up to date.
 Behavior<bool> catalogIsEmptyB(Catalog& catalog);
 
 // The following functions raise an Error for an unknown view.
 
-Behavior<Value> rootCollectionInfoB(Catalog& catalog, std::string_view view,
-                                    const PhotoScope& scope = {});
+Behavior<std::optional<Table>> rootCollectionInfoB(Catalog& catalog, std::string_view view,
+                                                   const PhotoScope& scope = {});
 /// True if the view has had no collections for half a second. This is also the case if the index
 /// hasn't answered by then.
 Behavior<bool> rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                           const PhotoScope& scope = {});
 /// The number of all photos in `scope`. The view "events" only counts photos with an event. In a
 /// view by tags, a photo counts once for each of its tags. Unknown until the index has answered.
-Behavior<Value> rootCollectionCountB(Catalog& catalog, std::string_view view,
-                                     const PhotoScope& scope = {});
-Behavior<Value> rootCollectionHasAnyItemsB(Catalog& catalog, std::string_view view,
-                                           const PhotoScope& scope = {});
+Behavior<int64_t> rootCollectionCountB(Catalog& catalog, std::string_view view,
+                                       const PhotoScope& scope = {});
+Behavior<std::optional<bool>> rootCollectionHasAnyItemsB(Catalog& catalog, std::string_view view,
+                                                         const PhotoScope& scope = {});
 
 Behavior<Table> collectionInfoB(Catalog& catalog, std::string_view view,
                                 std::string_view collectionId, const PhotoScope& scope = {});

@@ -56,11 +56,12 @@ struct Group {
   Table comments = {};
 };
 
-Value groupsOf(const Value& commentRows, const Value& albumRows) {
-  if (!Parameter<Rows>::fits(commentRows) || !Parameter<Rows>::fits(albumRows)) return {};
+Value groupsOf(const Value& commentAnswer, const Value& albumAnswer) {
+  const auto commentRows = rowsIn(commentAnswer), albumRows = rowsIn(albumAnswer);
+  if (!commentRows || !albumRows) return {};
   std::vector<Group> groups;
   std::set<std::string> albumsSeen;
-  for (Row row : Parameter<Rows>::read(commentRows)) {
+  for (Row row : *commentRows) {
     const std::string source(row.text(1));
     const Value album = row.value(2);
     if (groups.empty() || groups.back().source != source || groups.back().albumId != album)
@@ -68,7 +69,7 @@ Value groupsOf(const Value& commentRows, const Value& albumRows) {
     groups.back().comments.append(ZuCatComments::formatComment(row));
     if (source == "space") albumsSeen.emplace(album.text());
   }
-  for (Row row : Parameter<Rows>::read(albumRows))
+  for (Row row : *albumRows)
     if (!albumsSeen.contains(std::string(row.text(0))))
       groups.push_back({"space", row.value(0), row.value(1), row.value(2)});
   std::ranges::stable_sort(groups, [](const Group& a, const Group& b) {
@@ -140,17 +141,17 @@ constexpr const char* kCounts = R"(
     SELECT count( DISTINCT comment.docId ),
       count( DISTINCT case when comment.author_id == ? then comment.docId end ))";
 
-Behavior<Value, Value> ZuCatComments::getNumCommentsOnAssetB(Catalog& catalog,
-                                                             std::string_view assetId,
-                                                             const Sources& sources) {
+Behavior<std::optional<int64_t>, std::optional<int64_t>> ZuCatComments::getNumCommentsOnAssetB(
+    Catalog& catalog, std::string_view assetId, const Sources& sources) {
   Values arguments{catalog.zuUserId(), assetId};
   const std::string condition = conditionFor(sources, arguments);
   Behavior<Rows> rows =
       catalog.indexStore().queryB(std::string(kCounts) + kJoined + condition, arguments);
-  return mapRowsB<Value, Value>(rows, [](const std::optional<Rows>& rows) -> Values {
-    if (!rows) return {Value()};
-    return {(*rows)[0].value(0), (*rows)[0].value(1)};
-  });
+  return mapRowsB<std::optional<int64_t>, std::optional<int64_t>>(
+      rows, [](const std::optional<Rows>& rows) -> Values {
+        if (!rows) return {Value()};
+        return {(*rows)[0].value(0), (*rows)[0].value(1)};
+      });
 }
 
 constexpr const char* kWithSources = R"(
@@ -167,16 +168,17 @@ constexpr const char* kSharedAlbums = R"(
     INNER JOIN space_album ON space_album.albumId == albums.id
     WHERE album_asset.assetId == ?)";
 
-Behavior<Value> ZuCatComments::getCommentsOnAssetB(Catalog& catalog, std::string_view assetId,
-                                                   const Sources& sources) {
+Behavior<std::optional<Table>> ZuCatComments::getCommentsOnAssetB(Catalog& catalog,
+                                                                  std::string_view assetId,
+                                                                  const Sources& sources) {
   Values arguments{assetId};
   const std::string condition = conditionFor(sources, arguments);
-  return Behavior<Value>(closingCallB(
+  return closingCallB<std::optional<Table>>(
       &groupsOf, {catalog.indexStore().queryB(
                       std::string(kWithSources) + kCommentFields + kJoined + condition +
                           " GROUP BY comment.docId ORDER BY comment.spaceId, comment.created",
                       arguments),
-                  catalog.indexStore().queryB(kSharedAlbums, {assetId})}));
+                  catalog.indexStore().queryB(kSharedAlbums, {assetId})});
 }
 
 constexpr const char* kInAlbum = R"(

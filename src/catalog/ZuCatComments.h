@@ -24,14 +24,14 @@ using Sources = std::vector<std::string>;
 
 /// The number of comments on a photo, and how many of these the user has written. Absent until the
 /// index has answered.
-Behavior<Value, Value> getNumCommentsOnAssetB(Catalog& catalog, std::string_view assetId,
-                                              const Sources& sources = {"all"});
+Behavior<std::optional<int64_t>, std::optional<int64_t>> getNumCommentsOnAssetB(
+    Catalog& catalog, std::string_view assetId, const Sources& sources = {"all"});
 /// The comments on a photo, as a list of groups. A group is a record of `source` ("space",
 /// "catalog" or "archived"), `comments`, and for albums `albumId`, `albumName` and
 /// `updateTimeStamp`. Each shared album that has the photo is a group, even if it has no comments
 /// or isn't in `sources`. Absent until the index has answered.
-Behavior<Value> getCommentsOnAssetB(Catalog& catalog, std::string_view assetId,
-                                    const Sources& sources);
+Behavior<std::optional<Table>> getCommentsOnAssetB(Catalog& catalog, std::string_view assetId,
+                                                   const Sources& sources);
 /// The comments on a photo in a shared album, as a list, oldest first.
 Behavior<Table> getCommentsOnAlbumAssetB(Catalog& catalog, std::string_view albumId,
                                          std::string_view assetId);

@@ -117,12 +117,12 @@ Behavior<bool> ZuCatConflicts::hasConflictB(Catalog& catalog, std::string_view a
       ->mapB([](Value conflict) { return conflict.isTable(); });
 }
 
-Behavior<Value> ZuCatConflicts::countOfPhotosWithConflictsB(Catalog& catalog,
-                                                            std::string_view albumId) {
-  return firstValueB(PhotoQuery("count(*)", "zuUploadStatus")
-                         .where("zuUploadStatus.zuUploadStatus == '_conflict'")
-                         .in({.albumId = std::string(albumId)})
-                         .askB(catalog.indexStore()));
+Behavior<std::optional<int64_t>> ZuCatConflicts::countOfPhotosWithConflictsB(
+    Catalog& catalog, std::string_view albumId) {
+  return firstValueB<int64_t>(PhotoQuery("count(*)", "zuUploadStatus")
+                                  .where("zuUploadStatus.zuUploadStatus == '_conflict'")
+                                  .in({.albumId = std::string(albumId)})
+                                  .askB(catalog.indexStore()));
 }
 
 Behavior<bool> ZuCatConflicts::anyPhotoHasConflictB(Catalog& catalog, std::string_view albumId) {

@@ -11,7 +11,8 @@ namespace talvo::ZuCatConflicts {
 Behavior<bool> hasConflictB(Catalog& catalog, std::string_view assetId);
 /// The number of photos with a conflict, in the whole catalog or in one album. Absent until the
 /// index has answered.
-Behavior<Value> countOfPhotosWithConflictsB(Catalog& catalog, std::string_view albumId = {});
+Behavior<std::optional<int64_t>> countOfPhotosWithConflictsB(Catalog& catalog,
+                                                             std::string_view albumId = {});
 Behavior<bool> anyPhotoHasConflictB(Catalog& catalog, std::string_view albumId = {});
 
 enum class ResolveWith : uint8_t { local, server, fork };

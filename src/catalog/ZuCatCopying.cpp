@@ -1,9 +1,9 @@
 #include "catalog/ZuCatCopying.h"
 
 #include "catalog/CatalogDocuments.h"
+#include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuFilePaths.h"
-#include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
 #include "transfers/AppFolders.h"
 #include "transfers/AssetPicture.h"
@@ -86,14 +86,9 @@ Promise<Table> membershipsP(Catalog& catalog, std::string photoId, std::string c
                             std::string onlyAlbum) {
   const Rows albums = co_await catalog.indexStore().queryP(kAlbumsOf, {photoId});
   Table edits;
-  for (auto [album] : albums.as<std::string_view>()) {
-    if (!onlyAlbum.empty() && album != onlyAlbum) continue;
-    Table membership;
-    AlbumAssetFields::album.set(membership, album);
-    AlbumAssetFields::asset.set(membership, copyId);
-    edits.append(CatalogDocuments::editOf(Document::kAlbumAsset,
-                                          LkIdGenerator::uuidInLowercaseHex(), membership));
-  }
+  for (auto [album] : albums.as<std::string_view>())
+    if (onlyAlbum.empty() || album == onlyAlbum)
+      edits.append(ZuCatAlbums::additionOf(copyId, album));
   co_return edits;
 }
 

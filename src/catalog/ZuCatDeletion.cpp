@@ -1,6 +1,7 @@
 #include "catalog/ZuCatDeletion.h"
 
 #include "catalog/CatalogDocuments.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
@@ -46,8 +47,8 @@ Promise<Value> scanP(Catalog& catalog, Table photoIds, size_t limit) {
   }
   co_return false;
 }
-AnyBehavior scanB(Catalog& catalog, const Table& photoIds, size_t limit) {
-  return scanP(catalog, photoIds, limit)->untilResolvedB({HxUnknown::value()});
+Behavior<Value> scanB(Catalog& catalog, const Table& photoIds, size_t limit) {
+  return Behavior<Value>(scanP(catalog, photoIds, limit)->untilResolvedB({HxUnknown::value()}));
 }
 
 /// True if the user is the catalog's owner, or else the value of `forOthersB`. Before the first
@@ -55,11 +56,9 @@ AnyBehavior scanB(Catalog& catalog, const Table& photoIds, size_t limit) {
 template <class F>
 Behavior<Value> unlessOwnerB(Catalog& catalog, F forOthersB) {
   return ZuCatUsers::catalogOwnerIdB(catalog)->closingMapSwitchB(
-      [=, catalog = Weak(&catalog)](Value owner) {
-        Ref<Catalog> open = catalog.lock();
-        if (!open) return Behavior<Value>(LkReactive::constantB({false}));
-        if (owner == open->zuUserId()) return Behavior<Value>(LkReactive::constantB({true}));
-        return Behavior<Value>(AnyBehavior(forOthersB(*open)));
+      [=, catalog = Ref(&catalog)](Value owner) {
+        const bool isOwner = owner == catalog->zuUserId();
+        return isOwner ? Behavior<Value>(LkReactive::constantB({true})) : forOthersB(*catalog);
       });
 }
 
@@ -107,14 +106,14 @@ Behavior<Value> ZuCatDeletion::canDeletePhotosB(Catalog& catalog, const Table& p
 
 Behavior<Value> ZuCatDeletion::canDeleteSelectedPhotosB(Catalog& catalog, size_t limit) {
   return unlessOwnerB(catalog, [limit](Catalog& open) {
-    const AnyBehavior selected =
+    Behavior<Rows> selected =
         open.indexStore().queryB("SELECT docId FROM selectedPhotos LIMIT ?", {limit});
-    return selected->closingMapSwitchB([limit, catalog = Weak(&open)](Value answer) -> AnyBehavior {
-      Ref<Catalog> open = catalog.lock();
-      if (!Parameter<Rows>::fits(answer) || !open) return LkReactive::constantB({false});
+    return selected->closingMapSwitchB([limit, catalog = Ref(&open)](Value answer) {
+      const auto rows = rowsIn(answer);
+      if (!rows) return Behavior<Value>(LkReactive::constantB({false}));
       Table ids;
-      for (Row row : Parameter<Rows>::read(answer)) ids.append(row.value(0));
-      return scanB(*open, ids, limit);
+      for (Row row : *rows) ids.append(row.value(0));
+      return scanB(*catalog, ids, limit);
     });
   });
 }

@@ -4,6 +4,7 @@
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSelection.h"
@@ -27,38 +28,34 @@ Table linesOf(std::string_view text) {
 }
 
 LogSection sectionOf(Catalog& catalog, const Value& name) {
-  Table body{
-      {"catalogUrls", Table{{"baseServerUrl", ZuCatalogUrls::baseServerUrl()},
-                            {"baseAdminServerUrl", ZuCatalogUrls::baseAdminServerUrl()},
-                            {"catalogsUrl", ZuCatalogUrls::catalogsUrl()}}},
-      {"catalogId", catalog.getCatalogId()},
-      {"zuUserId", catalog.zuUserId()},
-      {"catalogName", name},
-      {"catalogInfo", ZuCatUsers::catalogInfoP(catalog)},
-      {"catalogOwnerId", ZuCatUsers::catalogOwnerIdP(catalog)},
-      {"catalogOwnerInfo", ZuCatUsers::catalogOwnerUserP(catalog)->mapDataP(
-                               [](Ref<ZuUser> owner) { return owner->userInfoP(); })},
-      {"canAccess", ZuCatCatalog::canAccessB(catalog)},
-      {"catalogUsers", ZuCatUsers::catalogUsersP(catalog)},
-      {"originalsFolderDocuments", catalog.originalsFolderDocuments()},
-      {"originalsFolderCaches", catalog.originalsFolderCaches()},
-      {"assetCount", ZuCatCollections::getAssetCountB(catalog)},
-      {"hasCompletedInitialSync", ZuCatSyncStatus::hasCompletedInitialSyncB(catalog)},
-      {"hasDownloadedSuccessfully",
-       ZuCatHelperFns::hasDownloadedSuccessfullyB(catalog.getCatalogId())},
-      {"uploadError", ZuCatErrors::raw_uploadErrorB(catalog)},
-      {"downloadError", ZuCatErrors::raw_downloadErrorB(catalog)},
-      {"syncEnabled", ZuCatSyncStatus::syncEnabledB(catalog)},
-      {"photosWithConflict",
-       catalog.indexStore()
-           .queryP("SELECT count( rowid ) FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'")
-           ->mapDataP([](Rows rows) { return rows[0].integer(0); })},
-      {"selectedPhotoIds", ZuCatSelection::getSelectedPhotosP(catalog)},
-      {"selectedPhotosCount", ZuCatSelection::selectedPhotosCountP(catalog)},
-      {"albumNamesSorted", ZuCatAlbums::albumsDateSortedB(catalog)},
-      {"smartAlbums", ZuCatAlbums::smartAlbumsB(catalog)},
-      {"nPhotosAdded", catalog.photosAdded()},
-      {"recentReachabilityStatusUpdates", catalog.zuHostReachabilityLog()}};
+  Table body{{"catalogUrls", Table{{"baseServerUrl", ZuCatalogUrls::baseServerUrl()},
+                                   {"baseAdminServerUrl", ZuCatalogUrls::baseAdminServerUrl()},
+                                   {"catalogsUrl", ZuCatalogUrls::catalogsUrl()}}},
+             {"catalogId", catalog.getCatalogId()},
+             {"zuUserId", catalog.zuUserId()},
+             {"catalogName", name},
+             {"catalogInfo", ZuCatUsers::catalogInfoP(catalog)},
+             {"catalogOwnerId", ZuCatUsers::catalogOwnerIdP(catalog)},
+             {"catalogOwnerInfo", ZuCatUsers::catalogOwnerUserP(catalog)->mapDataP(
+                                      [](Ref<ZuUser> owner) { return owner->userInfoP(); })},
+             {"canAccess", ZuCatCatalog::canAccessB(catalog)},
+             {"catalogUsers", ZuCatUsers::catalogUsersP(catalog)},
+             {"originalsFolderDocuments", catalog.originalsFolderDocuments()},
+             {"originalsFolderCaches", catalog.originalsFolderCaches()},
+             {"assetCount", ZuCatCollections::getAssetCountB(catalog)},
+             {"hasCompletedInitialSync", ZuCatSyncStatus::hasCompletedInitialSyncB(catalog)},
+             {"hasDownloadedSuccessfully",
+              ZuCatHelperFns::hasDownloadedSuccessfullyB(catalog.getCatalogId())},
+             {"uploadError", ZuCatErrors::raw_uploadErrorB(catalog)},
+             {"downloadError", ZuCatErrors::raw_downloadErrorB(catalog)},
+             {"syncEnabled", ZuCatSyncStatus::syncEnabledB(catalog)},
+             {"photosWithConflict", ZuCatConflicts::countOfPhotosWithConflictsB(catalog)},
+             {"selectedPhotoIds", ZuCatSelection::getSelectedPhotosP(catalog)},
+             {"selectedPhotosCount", ZuCatSelection::selectedPhotosCountP(catalog)},
+             {"albumNamesSorted", ZuCatAlbums::albumsDateSortedB(catalog)},
+             {"smartAlbums", ZuCatAlbums::smartAlbumsB(catalog)},
+             {"nPhotosAdded", catalog.photosAdded()},
+             {"recentReachabilityStatusUpdates", catalog.zuHostReachabilityLog()}};
   if (const std::string from = ZuCatSyncStatus::syncDisabledBy(catalog); !from.empty())
     body.set("syncDisabledBy", linesOf(from));
   return {.name = "Catalog: " + name.toText(),  // escaped by the report

@@ -95,12 +95,14 @@ Promise<Table> ZuCatEvents::nearbyEventsP(Catalog& catalog, std::string_view col
       ->mapDataP([limit](Rows rows) { return namesIn(rows, limit); });
 }
 
-Behavior<Value> ZuCatEvents::nearbyEventsB(Catalog& catalog, std::string_view collectionId,
-                                           std::string_view albumId, size_t limit) {
-  return mapRowsB<Value>(nearbyEvents(collectionId, albumId).askB(catalog.indexStore()),
-                         [limit](const std::optional<Rows>& rows) {
-                           return rows ? Value(namesIn(*rows, limit)) : Value();
-                         });
+Behavior<std::optional<Table>> ZuCatEvents::nearbyEventsB(Catalog& catalog,
+                                                          std::string_view collectionId,
+                                                          std::string_view albumId, size_t limit) {
+  return mapRowsB<std::optional<Table>>(
+      nearbyEvents(collectionId, albumId).askB(catalog.indexStore()),
+      [limit](const std::optional<Rows>& rows) {
+        return rows ? std::optional(namesIn(*rows, limit)) : std::nullopt;
+      });
 }
 
 }  // namespace talvo

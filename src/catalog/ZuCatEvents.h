@@ -26,7 +26,7 @@ Promise<Table> nearbyEventsP(Catalog& catalog, std::string_view collectionId,
                              std::string_view albumId = {}, size_t limit = 4);
 /// The names that `nearbyEventsP` resolves with, kept up to date. Absent until the index has
 /// answered.
-Behavior<Value> nearbyEventsB(Catalog& catalog, std::string_view collectionId,
-                              std::string_view albumId = {}, size_t limit = 4);
+Behavior<std::optional<Table>> nearbyEventsB(Catalog& catalog, std::string_view collectionId,
+                                             std::string_view albumId = {}, size_t limit = 4);
 
 }  // namespace talvo::ZuCatEvents

@@ -51,15 +51,16 @@ struct State {
   ChangeQueue toggles;
 };
 
-Promise<void> toggleP(Ref<Catalog> catalog, Uuid photoId) {
+Promise<void> toggleP(Catalog& catalog, Uuid photoId) {
   const Table photo =
-      co_await CatalogDocuments::documentP(*catalog, Document::kAsset, photoId.text());
-  const Value since = photo["favorites"].tableOrEmpty()[catalog->zuUserId()];
+      co_await CatalogDocuments::documentP(catalog, Document::kAsset, photoId.text());
+  const Value since = photo["favorites"].tableOrEmpty()[catalog.zuUserId()];
   const Value before = isFavorite(since) ? since : Value();
   const Value after = before.isAbsent() ? Value(LkDate::timeInIso8601Format()) : Value();
-  co_await changeFavoriteP(*catalog, photoId, after);
+  co_await changeFavoriteP(catalog, photoId, after);
 
-  auto change = [catalog = Weak(catalog.get()), photoId](const Value& since) {
+  // Held weakly, since the undo manager keeps this after the library has closed.
+  auto change = [catalog = Weak(&catalog), photoId](const Value& since) {
     if (Ref<Catalog> open = catalog.lock(); open && !open->hasBeenOrWillBeClosed())
       changeFavoriteP(*open, photoId, since);
   };
@@ -88,7 +89,7 @@ Behavior<bool> ZuCatFavorites::isMyFavoriteB(Catalog& catalog, std::string_view 
 Running<void> ZuCatFavorites::toggleMyFavorite(Catalog& catalog, std::string_view photoId) {
   log().debug("toggleMyFavorite for photo %s called by %s", photoId, ":traceback:");
   return catalog.state<State>().toggles.addP(
-      [catalog = Ref(&catalog), id = Uuid(photoId)] { return toggleP(catalog, id); });
+      [catalog = Ref(&catalog), id = Uuid(photoId)] { return toggleP(*catalog, id); });
 }
 
 Running<void> ZuCatFavorites::setMyFavoriteP(Catalog& catalog, std::string_view photoId,

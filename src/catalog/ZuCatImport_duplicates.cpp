@@ -1,13 +1,12 @@
 #include "catalog/ZuCatImport_duplicates.h"
 
 #include "core/Format.h"
+#include "documents/Document.h"
 #include "util/LkIdGenerator.h"
 
 namespace talvo {
 
 namespace {
-
-constexpr const char* kAutoImport = "autoImport";
 
 void checkText(std::string_view text, const char* operation, const char* name) {
   if (text.empty())
@@ -60,7 +59,7 @@ Promise<Value> findAutoImportedByUrlP(Catalog& catalog, std::string url) {
 }  // namespace
 
 Table ZuCatImport::autoImportEdit(const char* key, std::string_view fact) {
-  return {{"docType", kAutoImport},
+  return {{"docType", Document::kAutoImport},
           {"docId", LkIdGenerator::uuidInLowercaseHex()},
           {"overlay", Table{{"_localOnly", Table{{key, fact}}}}}};
 }

@@ -7,8 +7,9 @@
 
 namespace talvo {
 
-Behavior<Value> ZuCatPhotoInfo::photoInfoB(Catalog& catalog, std::string_view photoId) {
-  if (photoId.empty()) return Behavior<Value>(LkReactive::constantB());
+Behavior<std::optional<Table>> ZuCatPhotoInfo::photoInfoB(Catalog& catalog,
+                                                          std::string_view photoId) {
+  if (photoId.empty()) return Behavior<std::optional<Table>>(LkReactive::constantB());
   return catalog.docStore().docValueB(Document::kAsset, photoId)->mapB([](Value photo) {
     return photo;
   });

@@ -8,7 +8,7 @@ namespace talvo::ZuCatPhotoInfo {
 
 /// The photo's document (documents/AssetFields.h). If there is none, the record only has `_docId`
 /// and `_docType`. Absent until the document has been read, and for an empty id.
-Behavior<Value> photoInfoB(Catalog& catalog, std::string_view photoId);
+Behavior<std::optional<Table>> photoInfoB(Catalog& catalog, std::string_view photoId);
 Promise<Table> photoInfoP(Catalog& catalog, std::string_view photoId);
 
 /// Resolves with true if the photo can be edited on this device, or with false and the reason,

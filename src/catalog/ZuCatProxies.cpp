@@ -48,11 +48,7 @@ Promise<Value> downloadP(Catalog& catalog, std::string photoId, Table photo, std
   if (!saved.isData()) co_return saved;
   Table overlay;
   proxyFilePath.set(overlay, saved[0].toText());
-  if (auto link = proxyLink.href.in(photo)) {
-    proxyZuUrl.set(overlay, *link);
-  } else {
-    proxyZuUrl.remove(overlay);
-  }
+  CatalogDocuments::setOrRemove(overlay, proxyZuUrl, proxyLink.href.in(photo));
   proxySize.set(overlay, static_cast<double>(proxy->view().size()));
   if (auto epoch = ZuEpoch::currentEpoch(catalog)) proxyEpoch.set(overlay, *epoch);
   CatalogDocuments::editP(catalog, Document::kAsset, photoId, overlay);

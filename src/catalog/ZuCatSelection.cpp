@@ -19,7 +19,7 @@ constexpr const char* kCount = "SELECT count(*) FROM selectedPhotos";
 struct State {
   SharedBehavior<int64_t> count;
   SharedBehavior<bool> hasAny;
-  SharedBehavior<Value> hasExactlyOne;
+  SharedBehavior<std::optional<bool>> hasExactlyOne;
 };
 
 Table idsIn(const Rows& rows) {
@@ -31,21 +31,17 @@ Table idsIn(const Rows& rows) {
 
 /// Returns what `map` makes of the number from a live query. `map` gets std::nullopt until the
 /// index has answered.
-template <class F>
-auto countedB(Catalog& catalog, const char* sql, F map) {
-  return mapRowsB<Value>(
-      catalog.indexStore().queryB(sql), [map](const std::optional<Rows>& rows) -> Value {
-        return map(rows ? std::optional((*rows)[0].integer(0)) : std::optional<int64_t>());
-      });
+template <class T, class F>
+Behavior<T> countedB(Catalog& catalog, const char* sql, F map) {
+  return mapRowsB<T>(catalog.indexStore().queryB(sql), [map](const std::optional<Rows>& rows) -> T {
+    return map(rows ? std::optional((*rows)[0].integer(0)) : std::nullopt);
+  });
 }
 
 Running<void> changeP(Catalog& catalog, const Table& photoIds, bool isSelected) {
   Table overlay;
-  if (isSelected) {
-    AssetFields::isSelected.set(overlay, true);
-  } else {
-    AssetFields::isSelected.remove(overlay);
-  }
+  CatalogDocuments::setOrRemove(overlay, AssetFields::isSelected,
+                                isSelected ? std::optional(true) : std::nullopt);
   return CatalogDocuments::editPhotosP(catalog, photoIds, overlay);
 }
 
@@ -74,24 +70,22 @@ Promise<int64_t> ZuCatSelection::selectedPhotosCountP(Catalog& catalog) {
 
 Behavior<int64_t> ZuCatSelection::selectedPhotosCountB(Catalog& catalog) {
   return catalog.state<State>().count.get([&] {
-    return Behavior<int64_t>(
-        countedB(catalog, kCount, [](auto count) { return Value(count.value_or(0)); }));
+    return countedB<int64_t>(catalog, kCount, [](auto count) { return count.value_or(0); });
   });
 }
 
 Behavior<bool> ZuCatSelection::hasAnySelectedPhotosB(Catalog& catalog) {
   return catalog.state<State>().hasAny.get([&] {
-    return Behavior<bool>(countedB(catalog,
-                                   "SELECT count(*) FROM ( SELECT 1 FROM selectedPhotos LIMIT 1 )",
-                                   [](auto count) { return Value(count == 1); }));
+    return countedB<bool>(catalog, "SELECT count(*) FROM ( SELECT 1 FROM selectedPhotos LIMIT 1 )",
+                          [](auto count) { return count == 1; });
   });
 }
 
-Behavior<Value> ZuCatSelection::hasExactlyOneSelectedPhotoB(Catalog& catalog) {
+Behavior<std::optional<bool>> ZuCatSelection::hasExactlyOneSelectedPhotoB(Catalog& catalog) {
   return catalog.state<State>().hasExactlyOne.get([&] {
-    return Behavior<Value>(
-        countedB(catalog, "SELECT count(*) FROM ( SELECT 1 FROM selectedPhotos LIMIT 2 )",
-                 [](auto count) { return count ? Value(count == 1) : Value(); }));
+    return countedB<std::optional<bool>>(
+        catalog, "SELECT count(*) FROM ( SELECT 1 FROM selectedPhotos LIMIT 2 )",
+        [](auto count) { return count ? std::optional(count == 1) : std::nullopt; });
   });
 }
 

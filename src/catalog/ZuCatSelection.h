@@ -18,7 +18,7 @@ Promise<int64_t> selectedPhotosCountP(Catalog& catalog);
 Behavior<int64_t> selectedPhotosCountB(Catalog& catalog);
 Behavior<bool> hasAnySelectedPhotosB(Catalog& catalog);
 /// Whether exactly one photo is selected. Absent until the index has answered.
-Behavior<Value> hasExactlyOneSelectedPhotoB(Catalog& catalog);
+Behavior<std::optional<bool>> hasExactlyOneSelectedPhotoB(Catalog& catalog);
 Behavior<bool> selectedPhotoB(Catalog& catalog, std::string_view photoId);
 
 /// Selects these photos. Others that are selected stay so.

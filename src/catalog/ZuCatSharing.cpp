@@ -182,29 +182,27 @@ Promise<void> deleteSpaceAndWaitP(Catalog& catalog, Item item) {
   if (!answer.isDeleted()) co_await Outcome::error("cannot unshare");
 }
 
-Behavior<Value> spaceIdB(Catalog& catalog, const Item& item) {
-  return firstValueB(catalog.indexStore().queryB(item.kind->lookUp, {item.id}), 1);
+Behavior<std::optional<std::string>> spaceIdB(Catalog& catalog, const Item& item) {
+  return firstValueB<std::string>(catalog.indexStore().queryB(item.kind->lookUp, {item.id}), 1);
 }
 
-Behavior<Value> linkB(Catalog& catalog, Text space) {
+Behavior<std::optional<std::string>> linkB(Catalog& catalog, Text space) {
   return catalog.docStore().docValueB(Document::kSpace, space)->mapB([](Value document) {
     return document.isTable() ? linkIn(document.table()) : Value();
   });
 }
 
-Behavior<Value> urlB(Catalog& catalog, const Item& item) {
-  return spaceIdB(catalog, item)
-      ->closingMapSwitchB([catalog = Weak(&catalog)](Value space) -> Behavior<Value> {
-        Ref<Catalog> open = catalog.lock();
-        if (!space.isText() || !open) return Behavior<Value>(LkReactive::constantB());
-        return linkB(*open, space.text());
-      });
+Behavior<std::optional<std::string>> urlB(Catalog& catalog, const Item& item) {
+  return spaceIdB(catalog, item)->closingMapSwitchB([catalog = Ref(&catalog)](Value space) {
+    return space.isText() ? linkB(*catalog, space.text())
+                          : Behavior<std::optional<std::string>>(LkReactive::constantB());
+  });
 }
 
 Promise<Value> urlP(Catalog& catalog, Item item, Link which) {
   if (which == Link::onceThere)
-    co_return LkReactivePromiseBridge::behaviorToPromise(urlB(catalog, item),
-                                                         [](Value link) { return link.isText(); });
+    co_return co_await LkReactivePromiseBridge::behaviorToPromise(
+        urlB(catalog, item), [](Value link) { return link.isText(); });
   const Value space = co_await spaceIdP(catalog, item);
   if (!space.isText()) co_return Value();
   co_return linkP(catalog, space.toText());
@@ -239,8 +237,9 @@ Promise<bool> ZuCatSharing::isAssetOrAlbumSharedP(Catalog& catalog, Text kind, T
       ->runUntilDoneP();
 }
 
-Behavior<Value> ZuCatSharing::sharedAssetOrAlbumUrlB(Catalog& catalog, Text kind, Text id,
-                                                     Text spaceId) {
+Behavior<std::optional<std::string>> ZuCatSharing::sharedAssetOrAlbumUrlB(Catalog& catalog,
+                                                                          Text kind, Text id,
+                                                                          Text spaceId) {
   const Item item(kind, id);
   return spaceId.empty() ? urlB(catalog, item) : linkB(catalog, spaceId);
 }
@@ -249,7 +248,7 @@ Promise<Value> ZuCatSharing::sharedAssetOrAlbumUrlP(Catalog& catalog, Text kind,
   return urlP(catalog, {kind, id}, which);
 }
 
-Behavior<Value> ZuCatSharing::albumSpaceIdB(Catalog& catalog, Text albumId) {
+Behavior<std::optional<std::string>> ZuCatSharing::albumSpaceIdB(Catalog& catalog, Text albumId) {
   return spaceIdB(catalog, {Document::kAlbum, albumId});
 }
 Promise<Value> ZuCatSharing::albumSpaceIdP(Catalog& catalog, Text albumId) {

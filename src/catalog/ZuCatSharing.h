@@ -43,14 +43,15 @@ Promise<bool> isAssetOrAlbumSharedP(Catalog& catalog, Text kind, Text id);
 
 /// The web link; absent while there is none. If the caller knows the space's id, it needn't be
 /// looked up.
-Behavior<Value> sharedAssetOrAlbumUrlB(Catalog& catalog, Text kind, Text id, Text spaceId = {});
+Behavior<std::optional<std::string>> sharedAssetOrAlbumUrlB(Catalog& catalog, Text kind, Text id,
+                                                            Text spaceId = {});
 /// Whether to resolve with an absent value if there is no link yet, or to wait for one.
 enum class Link : bool { ifThere, onceThere };
 Promise<Value> sharedAssetOrAlbumUrlP(Catalog& catalog, Text kind, Text id,
                                       Link which = Link::ifThere);
 
 /// The id of the album's space; absent while there is none.
-Behavior<Value> albumSpaceIdB(Catalog& catalog, Text albumId);
+Behavior<std::optional<std::string>> albumSpaceIdB(Catalog& catalog, Text albumId);
 Promise<Value> albumSpaceIdP(Catalog& catalog, Text albumId);
 
 // Photos.
@@ -73,7 +74,8 @@ inline Behavior<bool> isAssetSharedB(Catalog& catalog, Text id) {
 inline Promise<bool> isAssetSharedP(Catalog& catalog, Text id) {
   return isAssetOrAlbumSharedP(catalog, "asset", id);
 }
-inline Behavior<Value> sharedAssetUrlB(Catalog& catalog, Text id, Text spaceId = {}) {
+inline Behavior<std::optional<std::string>> sharedAssetUrlB(Catalog& catalog, Text id,
+                                                            Text spaceId = {}) {
   return sharedAssetOrAlbumUrlB(catalog, "asset", id, spaceId);
 }
 inline Promise<Value> sharedAssetUrlP(Catalog& catalog, Text id, Link which = Link::ifThere) {
@@ -100,7 +102,8 @@ inline Behavior<bool> isAlbumSharedB(Catalog& catalog, Text id) {
 inline Promise<bool> isAlbumSharedP(Catalog& catalog, Text id) {
   return isAssetOrAlbumSharedP(catalog, "album", id);
 }
-inline Behavior<Value> sharedAlbumUrlB(Catalog& catalog, Text id, Text spaceId = {}) {
+inline Behavior<std::optional<std::string>> sharedAlbumUrlB(Catalog& catalog, Text id,
+                                                            Text spaceId = {}) {
   return sharedAssetOrAlbumUrlB(catalog, "album", id, spaceId);
 }
 inline Promise<Value> sharedAlbumUrlP(Catalog& catalog, Text id, Link which = Link::ifThere) {

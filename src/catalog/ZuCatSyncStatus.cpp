@@ -62,9 +62,9 @@ Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
       const double delay = isKnown && !wasKnown ? 0 : isUploading.isTrue() ? 1 : 3;
       return LkReactiveTimer::timerE(delay)->constantE({isUploading});
     };
-    const AnyBehavior now =
+    const Behavior<Value> now =
         catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()));
-    return Behavior<Value>(now->closingMapSwitchE(shownE)->closingHoldB({Value()}));
+    return Behavior<Value>((*now).closingMapSwitchE(shownE)->closingHoldB({Value()}));
   });
 }
 
@@ -79,27 +79,29 @@ Behavior<Value, Value> ZuCatSyncStatus::downloadingFromZuProgressB(Catalog& cata
 }
 
 Behavior<Value, Value> ZuCatSyncStatus::uploadingToZuProgressB(Catalog& catalog) {
-  auto progress = [catalog = Weak(&catalog), before = std::optional<int64_t>()](
-                      Value answer, Value counted) mutable -> Values {
-    if (!Parameter<Rows>::fits(answer) || !counted.isNumber()) return {false};
-    const int64_t remaining = Parameter<Rows>::read(answer)[0].integer(0);
+  // Doesn't keep the catalog, since the user's count of uploads goes on after the catalog has
+  // closed.
+  auto progress = [user = Ref(&catalog.zuUser()), id = catalog.getCatalogId(),
+                   before = std::optional<int64_t>()](Value answer,
+                                                      Value counted) mutable -> Values {
+    const auto rows = rowsIn(answer);
+    if (!rows || !counted.isNumber()) return {false};
+    const int64_t remaining = (*rows)[0].integer(0);
     const auto last = std::exchange(before, remaining);
     if (remaining == 0) {
       // Not if the number was 0 before, too: then a photo may have just been imported and counted,
       // which isn't in the index yet.
-      if (Ref<Catalog> open = catalog.lock(); open && last != remaining)
-        ZuUserSettings::resetPendingUploadCountP(open->zuUser(), open->getCatalogId());
+      if (last != remaining) ZuUserSettings::resetPendingUploadCountP(*user, id);
       return {1, 0};
     }
     const double all = counted.number();
     if (all == 0) return {false};
     return {(all - std::min(all, static_cast<double>(remaining))) / all, all};
   };
-  return Behavior<Value, Value>(closingCallB(
-      progress,
-      {catalog.indexStore().queryB(
-           "SELECT count(*) FROM zuUploadStatus WHERE zuUploadStatus != '_conflict'"),
-       ZuUserSettings::getPendingUploadCountB(catalog.zuUser(), catalog.getCatalogId())}));
+  return closingCallB<Value, Value>(
+      progress, {catalog.indexStore().queryB(
+                     "SELECT count(*) FROM zuUploadStatus WHERE zuUploadStatus != '_conflict'"),
+                 ZuUserSettings::getPendingUploadCountB(catalog.zuUser(), catalog.getCatalogId())});
 }
 
 Behavior<bool> ZuCatSyncStatus::hasCompletedInitialSyncB(Catalog& catalog) {

@@ -8,6 +8,7 @@
 #include "catalog/ZuCatalogList.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
+#include "documents/CatalogFields.h"
 #include "documents/UserFields.h"
 #include "reactive/SharedBehavior.h"
 #include "util/LkIdGenerator.h"
@@ -40,22 +41,29 @@ Promise<void> changeP(Catalog& catalog, Table change) {
   co_await Outcome("error", Value(false));
 }
 
-constexpr Field<std::string_view> kOwner{"owner", "id"};
 constexpr const char* kNoOwner = "owner/id missing from catalog data";
 
-/// Returns the user's id from a URN that names the owner. Absent for anything else.
+/// Returns the user's id from the address of the owner's account. Absent for anything else.
 Value ownerIdIn(const Value& address) {
-  constexpr std::string_view kPrefix = "urn:spindara:account:";
+  constexpr std::string_view kPrefix = CatalogFields::kAccount;
   std::string_view id = address.isText() ? address.text() : "";
   if (id.starts_with(kPrefix)) id.remove_prefix(kPrefix.size());
   return HxArguments_uuid::isUuid(id) ? Value(id) : Value();
 }
 
 Promise<std::string> readOwnerIdP(Catalog& catalog) {
-  return Promise<std::string>(ZuCatUsers::catalogInfoP(catalog)->mapDataP([](Table info) {
-    const Value id = ownerIdIn(kOwner.in(info));
-    return id.isText() ? Outcome::data(id) : Outcome::error(kNoOwner);
-  }));
+  const Table info = co_await ZuCatUsers::catalogInfoP(catalog);
+  const Value id = ownerIdIn(CatalogFields::owner.in(info));
+  if (!id.isText()) co_return Outcome::error(kNoOwner);
+  co_return id.toText();
+}
+
+Promise<std::string> readOwnerIdAfterSyncP(Catalog& catalog) {
+  const Outcome known = co_await settled(readOwnerIdP(catalog));
+  if (!known.isError() || known.message() != kNoOwner) co_return known;
+  const Outcome synced = co_await settled(ZuCatSyncStatus::syncNowP(catalog));
+  if (!synced.isData() || catalog.hasBeenOrWillBeClosed()) co_return known;
+  co_return readOwnerIdP(catalog);
 }
 
 /// Resolves with whether the text is the id or the e-mail address of this device's user.
@@ -109,7 +117,7 @@ class SignIns {
 
  private:
   const std::shared_ptr<int> users_ = std::make_shared<int>(0);  // counts the present one, too
-  const AnyBehavior watch_;
+  const Behavior<std::optional<std::string>> watch_;
 };
 
 /// Lets the user of this device leave the catalog. If the service doesn't know this user as a
@@ -169,23 +177,13 @@ Promise<std::string> ZuCatUsers::catalogOwnerIdP(Catalog& catalog) {
   Promise<std::string>& known = catalog.state<State>().ownerId;
   // The result is kept, unless the lookup failed.
   if (known && (!known->isResolved() || known->outcome().isData())) return known;
-  known =
-      Promise<std::string>(readOwnerIdP(catalog)->mapP([catalog = Weak(&catalog)](
-                                                           const Outcome& outcome) -> Resolution {
-        Ref<Catalog> open = catalog.lock();
-        if (!outcome.isError() || outcome.message() != kNoOwner || !open) return outcome;
-        return ZuCatSyncStatus::syncNowP(*open)->mapP(
-            [open, outcome](const Outcome& synced) -> Resolution {
-              if (!synced.isData() || open->hasBeenOrWillBeClosed()) return outcome;
-              return readOwnerIdP(*open);
-            });
-      }))->runUntilDoneP();
+  known = readOwnerIdAfterSyncP(catalog)->runUntilDoneP();
   return known;
 }
 
-Behavior<Value> ZuCatUsers::catalogOwnerIdB(Catalog& catalog) {
+Behavior<std::optional<std::string>> ZuCatUsers::catalogOwnerIdB(Catalog& catalog) {
   return catalog.docStore()
-      .fieldValueB(Document::kCatalog, catalog.getCatalogId(), kOwner.path())
+      .fieldValueB(Document::kCatalog, catalog.getCatalogId(), CatalogFields::owner.path())
       ->mapB(&ownerIdIn);
 }
 
@@ -194,8 +192,8 @@ Promise<Ref<ZuUser>> ZuCatUsers::catalogOwnerUserP(Catalog& catalog) {
 }
 
 Behavior<std::optional<Ref<ZuUser>>> ZuCatUsers::catalogOwnerUserB(Catalog& catalog) {
-  return Behavior<std::optional<Ref<ZuUser>>>(AnyBehavior(catalogOwnerIdB(catalog)->mapB(
-      [](Value id) { return id.isText() ? Value(ZuUser::make(id.text())) : Value(); })));
+  return catalogOwnerIdB(catalog)->mapB(
+      [](Value id) { return id.isText() ? std::optional(ZuUser::make(id.text())) : std::nullopt; });
 }
 
 void ZuCatUsers::watchCatalogOwnerUserStatus(Catalog& catalog) {

@@ -24,7 +24,7 @@ Promise<Table> catalogInfoP(Catalog& catalog);
 Promise<std::string> catalogOwnerIdP(Catalog& catalog);
 Promise<Ref<ZuUser>> catalogOwnerUserP(Catalog& catalog);
 // The catalog's owner, for screens. Absent until the owner is known.
-Behavior<Value> catalogOwnerIdB(Catalog& catalog);
+Behavior<std::optional<std::string>> catalogOwnerIdB(Catalog& catalog);
 Behavior<std::optional<Ref<ZuUser>>> catalogOwnerUserB(Catalog& catalog);
 /// Keeps the owner's profile up to date while the catalog is open, for screens that show it. Does
 /// nothing if the owner is the user of this device.

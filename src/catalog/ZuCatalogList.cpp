@@ -11,6 +11,7 @@
 #include "core/LkTableUtils.h"
 #include "docstore/HxZuDocStorePath.h"
 #include "docstore/slots/HxDocStore.h"
+#include "documents/CatalogFields.h"
 #include "documents/UserFields.h"
 #include "net/HxURI.h"
 #include "platform/HxPlatformInfo.h"
@@ -78,7 +79,7 @@ Value listIn(const Value& kept) {
   return Table::list(kept.table().items());
 }
 
-Behavior<Value> keptB(ZuUser& user, const Source& source) {
+Behavior<std::optional<Table>> keptB(ZuUser& user, const Source& source) {
   return user.documents()
       .fieldValueB(UserFields::kType, user.id(), source.kept.path())
       ->mapB(&listIn);
@@ -135,11 +136,12 @@ struct BrieflyOpened : DocumentStore::Opened {
 Promise<void> storeInCatalogP(ZuUser& user, std::string id, Table catalog) {
   const BrieflyOpened documents(id);
   const auto [known, overlay] = co_await documents.store->docValueOnceP(Document::kCatalog, id);
-  if (!documents.slots && !derefOpt(known, "owner", "id").isAbsent()) co_return;
+  const Table present = known.tableOrEmpty();
+  if (!documents.slots && CatalogFields::owner.in(present)) co_return;
   if (documents.slots) {
     const Outcome users = co_await settled(ZuCatalogList::catalogUsersP(user, id));
     catalog = catalog.copy();
-    catalog.set("catalogUsers", users.isData() ? users[0] : derefOpt(known, "catalogUsers"));
+    catalog.set("catalogUsers", users.isData() ? users[0] : present["catalogUsers"]);
   }
   co_await documents.store->setServerValueP(Document::kCatalog, id, catalog);
 }
@@ -187,8 +189,8 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
     query += (query.empty() ? "" : "&") + std::string("subtype=") + HxURI::escape(subtype);
   const ServiceAnswer answer = co_await settled(
       user.getP(ZuCatalogUrls::catalogsUrl() + (query.empty() ? "" : "?" + query)));
-  State& state = user.state<State>();
-  if (answer.isData() || answer.httpStatus == 503) state.isServiceAvailable.set(answer.isData());
+  if (answer.isData() || answer.httpStatus == 503)
+    user.state<State>().isServiceAvailable.set(answer.isData());
   if (source == &kOwn) ZuCatalogList::checkForForcedUpgrade(user, answer);
   if (!answer.isData()) co_return answer;
 
@@ -210,7 +212,7 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   const Table list = Table::list(Args(entries.data(), entries.size()));
 
   // Ignores a response that arrives after that of a later request.
-  unsigned& answered = state.turns[source].answered;
+  unsigned& answered = user.state<State>().turns[source].answered;
   if (turn < answered) co_return list;
   if (subtype.empty()) answered = turn;
   LkPromises::allP(
@@ -235,8 +237,9 @@ HttpResult changeP(ZuUser& user, std::string url, std::string change) {
 /// Writes the owner into the catalog's document, so that it is known before the first sync.
 Promise<void> nameOwnerP(ZuUser& user, std::string catalogId) {
   const BrieflyOpened documents(catalogId);
-  const Table owner{{"id", "urn:spindara:account:" + user.id()}};
-  co_await documents.store->editP(Document::kCatalog, catalogId, {{"owner", owner}});
+  Table overlay;
+  CatalogFields::owner.set(overlay, CatalogFields::kAccount + user.id());
+  co_await documents.store->editP(Document::kCatalog, catalogId, overlay);
 }
 
 Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, Table invited) {
@@ -257,9 +260,9 @@ Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, 
   co_return {id, invitation.isData()};
 }
 
-Running<void> deleteLocalP(Ref<Catalog> catalog) {
-  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog));
-  catalog->close();
+Running<void> deleteLocalP(Catalog& catalog) {
+  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog));
+  catalog.close();
   co_await outcome;
 }
 
@@ -327,16 +330,16 @@ Promise<void> acceptInviteP(ZuUser& user, std::string id) {
 
 }  // namespace
 
-Behavior<Value> ZuCatalogList::catalogsB(ZuUser& user) {
+Behavior<std::optional<Table>> ZuCatalogList::catalogsB(ZuUser& user) {
   requestCatalogReload(user);
   return keptB(user, kOwn);
 }
-Behavior<Value> ZuCatalogList::catalogsSharedWithUserB(ZuUser& user) {
+Behavior<std::optional<Table>> ZuCatalogList::catalogsSharedWithUserB(ZuUser& user) {
   requestSharedCatalogReload(user);
   return keptB(user, kShared);
 }
-Behavior<Value> ZuCatalogList::currentUserCatalogsB() {
-  return ZuAccountService::ofCurrentUserB<Value>({}, catalogsB);
+Behavior<std::optional<Table>> ZuCatalogList::currentUserCatalogsB() {
+  return ZuAccountService::ofCurrentUserB<std::optional<Table>>({}, catalogsB);
 }
 void ZuCatalogList::requestCatalogReload(ZuUser& user) { user.state<State>().own->post(); }
 void ZuCatalogList::requestSharedCatalogReload(ZuUser& user) { user.state<State>().shared->post(); }
@@ -400,7 +403,7 @@ Running<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catal
   return deleteP(user, std::string(Uuid(catalogId)));
 }
 Running<void> ZuCatalogList::deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId) {
-  co_await deleteLocalP(Catalog::openDirectly(catalogId, Ref(&user)));
+  co_await deleteLocalP(*Catalog::openDirectly(catalogId, Ref(&user)));
 }
 Promise<void> ZuCatalogList::deleteLocalUnlessNeededP(Catalog& catalog, Ending ending) {
   const std::string user = catalog.zuUserId(), id = catalog.getCatalogId();
@@ -439,8 +442,8 @@ Promise<bool, std::string> ZuCatalogList::canAccessP(ZuUser& user, std::string_v
         if (answer.isMissing()) return Outcome::data(false, "doesNotExist");
         if (answer.httpStatus == 403) {
           const ServiceError error = answer.serviceError();
-          if (error.code == ServiceError::kForceUpdate) return Outcome::data(false, "forceUpdate");
-          if (error.code == ServiceError::kNoAccess) return Outcome::data(false, "noAccess");
+          if (const char* reason = ZuCatCatalog::denialBy(error.code))
+            return Outcome::data(false, reason);
           if (!error.record.empty()) return Outcome::data(true, "");
           return answer;
         }

@@ -17,10 +17,10 @@ namespace talvo::ZuCatalogList {
 
 // The stored lists. Absent until the service has sent a list for the first time.
 
-Behavior<Value> catalogsB(ZuUser& user);
-Behavior<Value> catalogsSharedWithUserB(ZuUser& user);
+Behavior<std::optional<Table>> catalogsB(ZuUser& user);
+Behavior<std::optional<Table>> catalogsSharedWithUserB(ZuUser& user);
 /// The own catalogs of the user who is signed in.
-Behavior<Value> currentUserCatalogsB();
+Behavior<std::optional<Table>> currentUserCatalogsB();
 /// Requests the list from the service. Several calls within half a second cause one request.
 void requestCatalogReload(ZuUser& user);
 void requestSharedCatalogReload(ZuUser& user);

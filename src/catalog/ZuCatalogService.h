@@ -7,8 +7,13 @@
 //   catalog->close();
 //
 // The functions that work with a catalog are in modules: albums, comments, selection and so on.
-// They take a `Catalog&`, to which a handle converts. Whoever has to keep the catalog alive holds a
-// `Ref<Catalog>`. Each module can keep state of its own for each catalog (core/WithStates.h).
+// Each module can keep state of its own for each catalog (core/WithStates.h).
+//
+// Functions take a `Catalog&`, coroutines too, since they keep it alive while they run. Objects and
+// callbacks that use the catalog later hold a `Ref<Catalog>`, which doesn't keep it open; functions
+// that mainly create such callbacks, as for a screen's model, take a `const Ref<Catalog>&`. Only a
+// callback that is in the catalog's own state, or that can still be called when the catalog has
+// closed, captures just the store, user or id that it needs, or `&catalog` if it is attached to it.
 //
 // All handles of a thread share one catalog object. It closes when the last handle has been closed
 // or dropped, or when the user signs out.
@@ -59,7 +64,7 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   /// Whether this device has to download all originals. Absent until the sync worker has answered.
   const Behavior<Value>& downloadOriginalsB() const noexcept { return downloadOriginals_; }
   /// Whether the service can be reached, as in HxReachability.
-  const AnyBehavior& zuHostIsReachableB() const noexcept { return reachability_; }
+  const Behavior<std::string>& zuHostIsReachableB() const noexcept { return reachability_; }
   /// The last values of `zuHostIsReachableB`, as a list of records of `status` and `time`.
   Table zuHostReachabilityLog() const;
   /// The number of photos that were added through this object.
@@ -94,7 +99,7 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   const Variable<Value> accessError_{Value(false)};
   Behavior<Value> storeLink_;
   Behavior<Value> downloadOriginals_;
-  AnyBehavior reachability_;
+  Behavior<std::string> reachability_;
   std::deque<Value> reachabilityLog_;
   int photosAdded_ = 0;
 };

@@ -1,6 +1,15 @@
 #include "catalog/ZuCatalogService.h"
 
 #include "catalog/CatalogFixture.h"
+#include "catalog/ZuCatActivity.h"
+#include "catalog/ZuCatAlbumSharing.h"
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCatalog.h"
+#include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatDeletion.h"
+#include "catalog/ZuCatSelection.h"
+#include "catalog/ZuCatSharing.h"
+#include "catalog/ZuCatSyncStatus.h"
 #include "testing/ErrorOf.h"
 
 namespace talvo {
@@ -41,6 +50,38 @@ TEST_F(ZuCatalogServiceTest, ClosesWhenItsUserIsNoLongerSignedIn) {
   EXPECT_FALSE(theirs->shared()->hasBeenOrWillBeClosed());
   theirs->close();
   next->close();
+}
+
+TEST_F(ZuCatalogServiceTest, IsFreedWhenClosedThoughAScreenStillShowsItsValues) {
+  const std::string photo = addPhoto("2012-05-02T08:07:06");
+  const std::string album(dataOf(ZuCatAlbums::createAlbumP(*catalog, "Norway")).text());
+  outcomeOf(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, Table::list({photo})));
+  outcomeOf(ZuCatSharing::shareAlbumP(*catalog, album));
+  outcomeOf(ZuCatSelection::setSelectedPhotosP(*catalog, Table::list({photo})));
+
+  const std::map<const char*, std::function<AnyBehavior(Catalog&)>> values{
+      {"cover", [&](Catalog& open) { return ZuCatAlbums::albumCoverImageB(open, album); }},
+      {"link", [&](Catalog& open) { return ZuCatSharing::sharedAlbumUrlB(open, album); }},
+      {"login",
+       [&](Catalog& open) { return ZuCatAlbumSharing::getRequireLoginForAlbumB(open, album); }},
+      {"deletion",
+       [&](Catalog& open) { return ZuCatDeletion::canDeletePhotosB(open, Table::list({photo})); }},
+      {"selection", [](Catalog& open) { return ZuCatDeletion::canDeleteSelectedPhotosB(open); }},
+      {"progress", [](Catalog& open) { return ZuCatSyncStatus::uploadingToZuProgressB(open); }},
+      {"isEmpty", [](Catalog& open) { return ZuCatCollections::catalogIsEmptyB(open); }},
+      {"activity", [](Catalog& open) { return ZuCatActivity::activityB(open); }},
+      {"access", [](Catalog& open) { return ZuCatCatalog::canAccessB(open); }}};
+  for (const auto& [name, valueOf] : values) {
+    Ref<Catalog> open = Catalog::openDirectly(catalogId, user);
+    const Weak<Catalog> closed(open);
+    const AnyBehavior shown = valueOf(*open);
+    world.runFor(10);
+    open->close();
+    open = nullptr;
+    world.runFor(10);
+    EXPECT_FALSE(closed) << name;
+    shown->close();
+  }
 }
 
 TEST_F(ZuCatalogServiceTest, RemembersHowTheServiceCouldBeReached) {

@@ -79,13 +79,6 @@ struct NewRendition {
   std::string md5 = HxDigest::digest(data->view(), "MD5").hex;
 };
 
-Running<Ref<DataBlob>> writeP(LkDataCache& cache, const NewRendition& rendition) {
-  log().debug("writing %s (MD5 = %s)", rendition.picture.name, rendition.md5);
-  if (rendition.data->view().empty())
-    log().warn("Develop handed us a %s that is empty", rendition.picture.name);
-  return cache.putP(rendition.md5, rendition.data);
-}
-
 /// Returns what the diagnostic log shows of new settings.
 Table recordOf(const ZuDevelopSession::NewSettings& settings) {
   return {{"newBaseSettings", settings.xmpBase},
@@ -109,14 +102,22 @@ auto recorder(Table status, const char* step) {
   };
 }
 
-/// Sets a field, or removes the value of an earlier edit.
-template <class T>
-void setOrRemove(Table& overlay, const Field<T>& field, const std::optional<T>& value) {
-  if (value) {
-    field.set(overlay, *value);
-  } else {
-    field.remove(overlay);
-  }
+/// Writes a rendition into the cache, and notes the outcome in `status`.
+Running<Ref<DataBlob>> writeP(LkDataCache& cache, const NewRendition& rendition, Table status) {
+  log().debug("writing %s (MD5 = %s)", rendition.picture.name, rendition.md5);
+  if (rendition.data->view().empty())
+    log().warn("Develop handed us a %s that is empty", rendition.picture.name);
+  return cache.putP(rendition.md5, rendition.data)
+      ->observeP(recorder(status, rendition.picture.name));
+}
+
+/// Writes the renditions that an edit refers to. Resolves without waiting for the large thumbnail,
+/// which can be made again.
+Promise<void> writeAllP(LkDataCache& cache, NewRendition preview, NewRendition thumbnail,
+                        NewRendition thumbnail2x, Table status) {
+  co_await writeP(cache, preview, status);
+  co_await writeP(cache, thumbnail, status);
+  writeP(cache, thumbnail2x, status);
 }
 
 /// Returns the edit of the photo's document that stores the new settings and the records of their
@@ -143,8 +144,8 @@ Table editOf(Catalog& catalog, const ZuDevelopSession::NewSettings& settings,
     fields.md5.set(edit, rendition->md5);
     fields.size.set(edit, static_cast<double>(rendition->data->view().size()));
     if (epoch) fields.epoch.set(edit, *epoch);
-    setOrRemove(edit, fields.referenceWidth, fullWidth);
-    setOrRemove(edit, fields.referenceHeight, fullHeight);
+    CatalogDocuments::setOrRemove(edit, fields.referenceWidth, fullWidth);
+    CatalogDocuments::setOrRemove(edit, fields.referenceHeight, fullHeight);
     fields.zuUpdateRendition.remove(edit);
   }
   if (const auto& wanted = settings.negativeIsInadequate) {
@@ -204,20 +205,11 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
                          {"changes", recordOf(settings)},
                          {"saveStatus", status}});
 
-  // The document is written after the preview and the thumbnail, because it refers to them. It
-  // doesn't wait for the large thumbnail, which can be made again.
   const NewRendition newPreview{AssetPicture::kPreview, settings.preview};
   const NewRendition newThumbnail{AssetPicture::kThumbnail, settings.thumbnail};
   const NewRendition newThumbnail2x{AssetPicture::kThumbnail2x, settings.highDpiThumbnail};
-  const auto cache = catalog_->docStore().dataCache();
-  auto written = writeP(*cache, newPreview)
-                     ->observeP(recorder(status, "preview"))
-                     ->mapDataP([=] { return writeP(*cache, newThumbnail); })
-                     ->observeP(recorder(status, "thumbnail"));
-  written->mapDataP([=] { return writeP(*cache, newThumbnail2x); })
-      ->observeP(recorder(status, "thumbnail2x"))
-      ->runUntilDone();
-
+  const auto written = writeAllP(*catalog_->docStore().dataCache(), newPreview, newThumbnail,
+                                 newThumbnail2x, status);
   const Table edit = editOf(*catalog_, settings, {&newPreview, &newThumbnail, &newThumbnail2x});
   return saveP(written, edit)->observeP(recorder(status, "docValue"));
 }

@@ -10,12 +10,12 @@ struct State {
   explicit State(Catalog& catalog)
       : epoch(HxZuRenditionServerUtils::cacheEpochB(catalog.indexStore())) {}
   ~State() { epoch->close(); }
-  Behavior<Value> epoch;
+  Behavior<std::optional<int64_t>> epoch;
 };
 
 }  // namespace
 
-Behavior<Value> ZuEpoch::cacheEpochB(Catalog& catalog) {
+Behavior<std::optional<int64_t>> ZuEpoch::cacheEpochB(Catalog& catalog) {
   return catalog.state<State>().epoch->relayB();
 }
 

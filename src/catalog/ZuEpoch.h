@@ -11,7 +11,7 @@ namespace talvo::ZuEpoch {
 
 /// The number of the current epoch, from 1 on. Absent until the index has answered. All callers
 /// share one query.
-Behavior<Value> cacheEpochB(Catalog& catalog);
+Behavior<std::optional<int64_t>> cacheEpochB(Catalog& catalog);
 /// Returns the current epoch, for the record of a file that was just saved. Returns std::nullopt if
 /// it isn't known yet.
 std::optional<int64_t> currentEpoch(Catalog& catalog);

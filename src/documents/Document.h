@@ -2,7 +2,7 @@
 
 // What the documents of a catalog have in common, whichever kind of store keeps them. The fields of
 // each kind have a header of their own: AssetFields.h, AlbumFields.h, SpaceFields.h,
-// CommentFields.h.
+// CommentFields.h, CatalogFields.h.
 
 #include "docstore/Field.h"
 

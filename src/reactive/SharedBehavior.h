@@ -26,11 +26,11 @@ class SharedBehavior {
   }
 
   /// Returns a relay of the shared behaviour. Calls `make` to create the shared behaviour on first
-  /// use, or if it has been closed.
+  /// use, or if it has been closed. With `autoClose`, it closes when its last relay is closed.
   template <class F>
-  Behavior<T...> get(F make) {
+  Behavior<T...> get(F make, bool autoClose = false) {
     if (HxCloseSupport::hasBeenOrWillBeClosed(behavior_.get())) behavior_ = make();
-    return behavior_->relayB();
+    return behavior_->relayB(autoClose);
   }
 
  private:
