@@ -17,9 +17,8 @@ constexpr const char* kInvitation =
 
 /// Resolves with the id of the document that invites this address. Empty if there is none.
 Promise<std::string> invitationP(Catalog& catalog, std::string space, std::string address) {
-  const Outcome found =
-      co_await settled(catalog.indexStore().queryP(kInvitation, {space, address}));
-  co_return found.isData() ? std::string(Parameter<Rows>::read(found[0])[0].text(0)) : "";
+  const Rows found = co_await catalog.indexStore().queryP(kInvitation, {space, address});
+  co_return std::string(found[0].text(0));
 }
 
 Promise<void> setP(Catalog& catalog, std::string albumId, Field<bool> field, bool value) {
