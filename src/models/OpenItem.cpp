@@ -18,11 +18,11 @@ constexpr const char* kClosed = "closed";
 
 Outcome closing() { return Outcome::error(kClosed, closedText()); }
 
-AnyBehavior isDeletedB(Catalog& catalog, std::string_view type, std::string_view id) {
-  if (catalog.hasBeenOrWillBeClosed()) return LkReactive::constantB();
-  return AnyBehavior(catalog.docStore().docValueB(type, id))
-      ->skipErrorsB()
-      ->mapB([](const Table& document) { return Document::isDeleted(document); });
+Behavior<std::optional<bool>> isDeletedB(Catalog& catalog, std::string_view type,
+                                         std::string_view id) {
+  if (catalog.hasBeenOrWillBeClosed()) return LkReactive::constantB(Value());
+  return catalog.docStore().docValueB(type, id)->skipErrorsB()->mapB(
+      [](const Table& document) { return Document::isDeleted(document); });
 }
 
 /// Resolves with `outcome`, or with `deletion` if the document was deleted.
@@ -56,11 +56,12 @@ OpenItem::OpenItem(const Ref<Catalog>& catalog, std::string_view type, std::stri
       deletedMessage_(std::move(deletedMessage)),
       isDeleted_(isDeletedB(*catalog, type, id)) {}
 
-AnyBehavior OpenItem::untilDeletedB(const Value& present, const Value& afterwards) const {
-  return LkReactive::argTupleB({isDeleted_->relayB(), present}, /*autoClose=*/true)
-      ->closingMapB([afterwards](const Value& isDeleted, const Value& now) {
-        return isDeleted == true ? afterwards : now;
-      });
+Behavior<Value> OpenItem::untilDeletedB(const Value& present, const Value& afterwards) const {
+  const Behavior<std::optional<bool>, Value> both(
+      LkReactive::argTupleB({isDeleted_->relayB(), present}, /*autoClose=*/true));
+  return both->closingMapB([afterwards](const Value& isDeleted, const Value& now) {
+    return isDeleted == true ? afterwards : now;
+  });
 }
 
 Outcome OpenItem::deletion() const { return Outcome::error(kDeleted, deletedMessage_); }

@@ -32,9 +32,11 @@ class OpenItem {
   // For the model's value.
 
   /// The text `deletedMessage` once the item was deleted; absent until then.
-  AnyBehavior deletedMessageB() const { return untilDeletedB({}, deletedMessage_); }
+  Behavior<std::optional<std::string>> deletedMessageB() const {
+    return untilDeletedB({}, deletedMessage_);
+  }
   /// The value `present`, which can be a behaviour, until the item is deleted; then `afterwards`.
-  AnyBehavior untilDeletedB(const Value& present, const Value& afterwards) const;
+  Behavior<Value> untilDeletedB(const Value& present, const Value& afterwards) const;
 
   // For the model's events. The message of `errorFor` tells the user what has failed.
 
@@ -95,7 +97,7 @@ class OpenItem {
   std::string type_;
   std::string id_;
   std::string deletedMessage_;
-  AnyBehavior isDeleted_;  // without a value until the document has been read
+  Behavior<std::optional<bool>> isDeleted_;  // without a value until the document has been read
 };
 
 }  // namespace talvo

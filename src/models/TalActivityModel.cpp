@@ -25,7 +25,7 @@ struct Refreshing {
 
 /// For this number of seconds, an empty feed may still be loading.
 constexpr double kLoadingTime = 2;
-AnyBehavior isOldEnoughB() {
+Behavior<bool> isOldEnoughB() {
   const Variable<bool> isOver(false);
   HxTimer::afterDelayDo(kLoadingTime, [isOver] { isOver.set(true); });
   return isOver;
@@ -90,12 +90,12 @@ Table itemOf(const Value& items, std::string_view id) {
 }
 
 /// Follows the photos of an item. Waits until the feed has the item.
-AnyBehavior photosB(const Ref<Catalog>& catalog, const Behavior<Table>& items,
-                    const std::string& itemId) {
+Behavior<std::optional<Table>> photosB(const Ref<Catalog>& catalog, const Behavior<Table>& items,
+                                       const std::string& itemId) {
   return items->relayB()
-      ->closingMapSwitchB([=](const Value& now) -> AnyBehavior {
+      ->closingMapSwitchB([=](const Value& now) -> Behavior<std::optional<Table>> {
         const Value photos = itemOf(now, itemId)["photos"];
-        if (!photos.isTable()) return LkReactive::constantB();
+        if (!photos.isTable()) return LkReactive::constantB(Value());
         return AssetList::assetListModelB(
             ZuCatCollections::adHocCollectionInfoB(*catalog, photos.table()));
       })

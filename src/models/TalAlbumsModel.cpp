@@ -96,38 +96,35 @@ void addPhotoOperations(ModelMembers& model, const Ref<Catalog>& catalog, Genera
 
 // Covers.
 
-AnyBehavior coverB(const Ref<Catalog>& catalog, const std::string& albumId,
-                   const Value& otherwise) {
+Behavior<Value> coverB(const Ref<Catalog>& catalog, const std::string& albumId,
+                       const Value& otherwise) {
   return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
-      ->get()
       ->calmB(Delay::later())
-      ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
-        if (HxUnknown::isUnknown(cover)) return LkReactive::constantB();
-        if (!cover.isText()) return LkReactive::constantB({otherwise});
+      ->closingMapSwitchB([=](Value cover) -> Behavior<Value> {
+        if (HxUnknown::isUnknown(cover)) return LkReactive::constantB(Value());
+        if (!cover.isText()) return LkReactive::constantB(otherwise);
         return HxZuRenditionServer::of(*catalog).previewB(cover.text());
       });
 }
 
-AnyBehavior coverSizeB(const Ref<Catalog>& catalog, const std::string& albumId) {
-  return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
-      ->get()
-      ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
-        if (!cover.isText()) return LkReactive::constantB();
-        return ZuCatPhotoInfo::photoInfoB(*catalog, cover.text())
-            ->closingMapB([](Value info) -> Value {
-              using namespace AssetFields;
-              if (!info.isTable()) return {};
-              const Table photo = info.table();
-              const bool isCropped = croppedWidth.in(photo) && croppedHeight.in(photo);
-              return Table::list({isCropped ? croppedWidth.in(photo) : width.in(photo),
-                                  isCropped ? croppedHeight.in(photo) : height.in(photo)});
-            });
-      });
+Behavior<std::optional<Table>> coverSizeB(const Ref<Catalog>& catalog, const std::string& albumId) {
+  return ZuCatAlbums::albumCoverImageB(*catalog, albumId)->closingMapSwitchB([=](Value cover) {
+    if (!cover.isText()) return LkReactive::constantB(Value());
+    return ZuCatPhotoInfo::photoInfoB(*catalog, cover.text())->closingMapB([](Value info) -> Value {
+      using namespace AssetFields;
+      if (!info.isTable()) return {};
+      const Table photo = info.table();
+      const bool isCropped = croppedWidth.in(photo) && croppedHeight.in(photo);
+      return Table::list({isCropped ? croppedWidth.in(photo) : width.in(photo),
+                          isCropped ? croppedHeight.in(photo) : height.in(photo)});
+    });
+  });
 }
 
 /// Delays a value for which `isEmpty` is true by two seconds. It may not be correct until the
 /// index has been filled.
-AnyBehavior delayEmptyB(const AnyBehavior& source, std::function<bool(const Value&)> isEmpty) {
+Behavior<Value> delayEmptyB(const Behavior<Value>& source,
+                            std::function<bool(const Value&)> isEmpty) {
   constexpr double kDelay = 2;
   const Variable<Value> shown;
   auto changes = std::make_shared<size_t>(0);
@@ -317,7 +314,8 @@ void addSharing(ModelMembers& model, const OpenItem& album, Generation generatio
 
 }  // namespace
 
-AnyBehavior TalAlbumsModel::linkMessageB(const Ref<Catalog>& catalog, const std::string& albumId) {
+Behavior<std::optional<std::string>> TalAlbumsModel::linkMessageB(const Ref<Catalog>& catalog,
+                                                                  const std::string& albumId) {
   struct Link {
     bool isShared;
     Value url, connection;
@@ -341,7 +339,7 @@ Promise<Table> TalAlbumsModel::addToAlbumP(const Ref<Catalog>& catalog, std::str
       ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
 }
 
-AnyBehavior TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {
+Behavior<Table> TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {
   return ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
     Table names;
     for (const Value& album : albums.items()) names.append(album.table()["name"]);

@@ -104,8 +104,8 @@ Behavior<bool> TalComments::hasMyCommentB(const Ref<Catalog>& catalog,
           [](const Value&, const Value& own) { return own.isNumber() && own.number() > 0; });
 }
 
-AnyBehavior TalComments::displayFavoriteCountB(const Ref<Catalog>& catalog,
-                                               const std::string& assetId) {
+Behavior<std::optional<std::string>> TalComments::displayFavoriteCountB(
+    const Ref<Catalog>& catalog, const std::string& assetId) {
   struct Source {
     bool isMine;
     Value count;

@@ -27,6 +27,7 @@ Behavior<Value, Value> numberOfCommentsB(const Ref<Catalog>& catalog,
 Behavior<bool> hasMyCommentB(const Ref<Catalog>& catalog, const std::optional<std::string>& albumId,
                              const std::string& assetId);
 /// The number of users who like the photo, as text. Absent if no other user likes it.
-AnyBehavior displayFavoriteCountB(const Ref<Catalog>& catalog, const std::string& assetId);
+Behavior<std::optional<std::string>> displayFavoriteCountB(const Ref<Catalog>& catalog,
+                                                           const std::string& assetId);
 
 }  // namespace talvo::TalComments

@@ -58,7 +58,7 @@ class Editing final : public Closeable {
   }
   std::string_view className() const noexcept override { return "TalDevelopModel"; }
 
-  AnyBehavior valueB() {
+  Behavior<Table> valueB() {
     using LkReactivePromiseBridge::promiseToBehavior;
     return LkReactive::tableB(
         Table{{"deletedMessage", photo_.deletedMessageB()},

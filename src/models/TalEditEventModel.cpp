@@ -105,16 +105,16 @@ Value shiftOf(const Value& from, const Value& to) {
 
 /// The dates on the sheet: the photo's capture date, and the date that the user chooses.
 struct Dates {
-  explicit Dates(const AnyBehavior& photo) : captured(photo->mapB(&captureDateOf)) {}
+  explicit Dates(const Behavior<std::optional<Table>>& photo)
+      : captured(photo->mapB(&captureDateOf)) {}
   /// The chosen date; the capture date until the user has chosen one.
-  AnyBehavior shownB() const {
-    return LkReactive::callB(
-        [](const Value& chosen, const Value& captured) {
-          return chosen.isText() ? chosen : captured;
-        },
-        {chosen, captured});
+  Behavior<std::optional<std::string>> shownB() const {
+    return Behavior<std::optional<std::string>>(
+        LkReactive::callB(
+            [](const Value& own, const Value& old) { return own.isText() ? own : old; },
+            {chosen, captured}));
   }
-  const AnyBehavior captured;
+  const Behavior<std::optional<std::string>> captured;
   const Variable<Value> chosen;
 };
 
@@ -142,16 +142,14 @@ Running<Table> photosOfTrackP(Ref<Catalog> catalog, std::string trackId, std::st
 }
 
 /// The photo's document. Has no value without an id.
-AnyBehavior photoB(const Ref<Catalog>& catalog, const Value& id) {
+Behavior<std::optional<Table>> photoB(const Ref<Catalog>& catalog, const Value& id) {
   return ZuCatPhotoInfo::photoInfoB(*catalog, id.isText() ? id.text() : "");
 }
 /// The document of the first photo in the list. Follows its changes.
-AnyBehavior firstOfB(const Ref<Catalog>& catalog, const Promise<Table>& photoIds) {
-  return AnyBehavior(LkReactivePromiseBridge::promiseToBehavior(AnyPromise(photoIds)))
-      ->skipErrorsB()
-      ->closingMapSwitchB([catalog](const Value& ids) -> AnyBehavior {
-        return photoB(catalog, ids.tableOrEmpty()[1]);
-      });
+Behavior<std::optional<Table>> firstOfB(const Ref<Catalog>& catalog,
+                                        const Promise<Table>& photoIds) {
+  return LkReactivePromiseBridge::promiseToBehavior(photoIds)->skipErrorsB()->closingMapSwitchB(
+      [catalog](const Value& ids) { return photoB(catalog, ids.tableOrEmpty()[1]); });
 }
 
 Running<void> nameEventP(Ref<Catalog> catalog, Promise<Table> photoIds, std::string name) {
@@ -176,7 +174,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
                                                const std::string& grouping) {
   // Finds the photos now, because the track gets another id when its date or event changes.
   const Promise<Table> photoIds = photosOfTrackP(catalog, trackId, grouping);
-  const AnyBehavior first = firstOfB(catalog, photoIds);
+  const Behavior<std::optional<Table>> first = firstOfB(catalog, photoIds);
   const Dates dates(first);
   const bool isByEvent = grouping == "date" || grouping == "events";
 
@@ -242,7 +240,7 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
 Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
   const OpenItem photo = OpenItem::photo(catalog, assetId);
-  const AnyBehavior document = ZuCatPhotoInfo::photoInfoB(*catalog, assetId);
+  const Behavior<std::optional<Table>> document = ZuCatPhotoInfo::photoInfoB(*catalog, assetId);
   const Dates dates(document);
   auto model =
       make<HxModel>(LkReactive::tableB(Table{{"deletedMessage", photo.deletedMessageB()},

@@ -201,12 +201,12 @@ class Info final : public Closeable {
   }
   std::string_view className() const noexcept override { return "TalLibraryInfo"; }
 
-  AnyBehavior screenB() {
+  Behavior<Table> screenB() {
     auto owner = [this](auto follow) {
-      return ZuCatUsers::catalogOwnerUserB(*catalog_)->get()->closingMapSwitchB(
-          [follow](Value owner) -> AnyBehavior {
+      return ZuCatUsers::catalogOwnerUserB(*catalog_)->closingMapSwitchB(
+          [follow](Value owner) -> Behavior<std::optional<std::string>> {
             if (auto* user = owner.as<ZuUser>()) return follow(*user);
-            return LkReactive::constantB();
+            return LkReactive::constantB(Value());
           });
     };
     return combineB(
@@ -325,18 +325,18 @@ class Info final : public Closeable {
 
  private:
   /// Whether the library belongs to the user. Absent until it is known.
-  AnyBehavior isOwnerB() const {
-    return ZuCatUsers::catalogOwnerIdB(*catalog_)->get()->closingMapB(
+  Behavior<std::optional<bool>> isOwnerB() const {
+    return ZuCatUsers::catalogOwnerIdB(*catalog_)->closingMapB(
         [id = user_->id()](const Value& ownerId) {
           return ownerId.isText() ? Value(ownerId == id) : Value();
         });
   }
   /// Whether files are being purged, or will be. False with the slot store, where nothing is ever
   /// purged.
-  AnyBehavior isPurgingB() const {
-    const AnyBehavior told = Wompa::isNowOrWillBePurgingB(catalog_->getCatalogId());
-    const AnyBehavior shown = told->skipErrorsB({false})->toBooleanB();
-    shown->addCloseAction([told] { told->close(); });
+  Behavior<bool> isPurgingB() const {
+    const Behavior<bool> told = Wompa::isNowOrWillBePurgingB(catalog_->getCatalogId());
+    const Behavior<bool> shown = told->skipErrorsB({false})->toBooleanB();
+    (*shown).addCloseAction([told] { told->close(); });
     return shown;
   }
 

@@ -39,7 +39,7 @@ bool showsManyPixels() {
 }
 
 void addPictureModels(HxModel& model, const Ref<Catalog>& catalog) {
-  auto imageB = [](const AnyBehavior& image) {
+  auto imageB = [](const HxZuRenditionServer::Picture& image) {
     return LkReactive::tableB(Table{{"image", image}});
   };
   model.onOpen(

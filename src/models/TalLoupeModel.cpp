@@ -71,7 +71,7 @@ Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
 
 /// Whether the photo can be edited (see `canDevelopP`), kept up to date: asks again when the
 /// original becomes available.
-AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
+Behavior<Table> canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
   auto whereIsOriginal = [](const Value& info) {
     const Table photo = info.tableOrEmpty();
     return ZuCatOriginals::originalAvailable(photo, PhotoFiles::Where::anywhere)

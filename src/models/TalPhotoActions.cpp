@@ -158,7 +158,7 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
 
 Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Table& assetIds) {
   const Variable<double> progress(0);
-  const AnyBehavior shown =
+  const Behavior<Table> shown =
       LkReactivePromiseBridge::promiseToBehavior(readyToShareP(catalog, assetIds, progress));
   auto model = make<HxModel>(LkReactive::tableB(Table{{"progress", progress}, {"result", shown}}));
   model->onEvent("cancelSharing", "stops preparing the photos", [shown] { shown->close(); });
@@ -181,7 +181,7 @@ Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {
   struct Source {
     Value isUploading, imports;
   };
-  const AnyBehavior work = combineB(
+  const Behavior<Value> work = combineB(
       [](const Source& now) {
         if (HxUnknown::isUnknown(now.imports)) return Value();
         return now.imports.isTable() ? Value(true) : now.isUploading;
@@ -207,7 +207,7 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
     return ZuCatDeletion::canDeletePhotosB(*catalog, ids, limit.value_or(50));
   });
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"canDelete", canDelete->get()->filterB(&HxUnknown::isKnown, {false})->toBooleanB()},
+      Table{{"canDelete", canDelete->filterB(&HxUnknown::isKnown, {false})->toBooleanB()},
             {"result", result}}));
   model->onEvent("setAssets(assetIds)", "tells Talvo which photos are selected",
                  [assets](std::optional<Table> ids) { assets.set(ids.value_or(Table())); });
@@ -221,13 +221,13 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
 
 Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
   const Variable<Value> sharedAlbum{Value()};
-  auto linkMessageB = [catalog](const Value& albumId) {
-    return albumId.isText() ? TalAlbumsModel::linkMessageB(catalog, albumId.toText())
-                            : LkReactive::constantB();
+  auto linkMessageB = [catalog](const Value& albumId) -> Behavior<std::optional<std::string>> {
+    if (!albumId.isText()) return LkReactive::constantB(Value());
+    return TalAlbumsModel::linkMessageB(catalog, albumId.toText());
   };
-  auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)},
-            {"linkMessage", sharedAlbum->get()->closingMapSwitchB(linkMessageB)}}));
+  auto model = make<HxModel>(
+      LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)},
+                               {"linkMessage", sharedAlbum->closingMapSwitchB(linkMessageB)}}));
   model->onOpen(
       "createAlbum(name, assetIds)", "creates an album with these photos, and returns its id",
       [catalog](std::string name, Table ids) { return createAlbumP(catalog, name, ids); });

@@ -52,7 +52,7 @@ const SyncProblem* problemOf(const Value& status) {
 /// The overall state of the sync: a record of `status` and the number of `conflicts`. The status is
 /// the name of a problem, "conflicts", "syncing" or "ok". It is "unknown" for a moment, until the
 /// sync has started.
-AnyBehavior overallB(const Ref<Catalog>& catalog) {
+Behavior<Table> overallB(const Ref<Catalog>& catalog) {
   struct Source {
     bool hasUploadError, hasDownloadError, isSignedIn;
     Value cantAccessReason, isAvailable, conflicts, isUploading;
@@ -156,7 +156,7 @@ double combined(const std::optional<Progress>& down, const std::optional<Progres
 }
 
 /// Joins the two values of a progress in a list.
-AnyBehavior pairB(const Behavior<Value, Value>& progress) {
+Behavior<Table> pairB(const Behavior<Value, Value>& progress) {
   return progress->closingMapB([](Value fraction, Value weight) {
     return Table::list({fraction, weight});
   });
@@ -238,13 +238,14 @@ Table resolutionOf(const Conflict& now) {
 
 /// The authors and times of both versions of a photo with a conflict. Updated if one of them is
 /// edited again.
-AnyBehavior changeDetailsB(const Ref<Catalog>& catalog, const std::string& assetId) {
+Behavior<std::optional<Table>> changeDetailsB(const Ref<Catalog>& catalog,
+                                              const std::string& assetId) {
   auto detailsP = [=] {
     return ZuCatConflicts::getChangeDetailsP(*catalog, assetId)->mapP([](const Outcome& outcome) {
       return Outcome::data(outcome.isData() ? outcome[0] : Value());
     });
   };
-  const AnyBehavior conflict =
+  const Behavior<Value> conflict =
       catalog->docStore().fieldValueB(Document::kAsset, assetId, Document::conflict.path());
   return askWithEachB(conflict->filterB([](const Value& now) { return now.isTable(); }), detailsP);
 }
