@@ -26,9 +26,9 @@ Behavior<std::optional<bool>> isDeletedB(Catalog& catalog, std::string_view type
 }
 
 /// Resolves with `outcome`, or with `deletion` if the document was deleted.
-AnyPromise unlessDeletedP(Ref<Catalog> catalog, std::string type, std::string id, Outcome outcome,
+AnyPromise unlessDeletedP(Catalog& catalog, std::string type, std::string id, Outcome outcome,
                           Outcome deletion) {
-  const Outcome found = co_await settled(CatalogDocuments::documentP(*catalog, type, id));
+  const Outcome found = co_await settled(CatalogDocuments::documentP(catalog, type, id));
   const bool isDeleted = found.isData() && Document::isDeleted(found[0].table());
   co_return isDeleted ? deletion : outcome;
 }
@@ -76,7 +76,7 @@ AnyPromise OpenItem::checkedP(const Outcome& outcome, Replaced replaced) const {
   if (outcome.isData() && replaced == Replaced::failures)
     return LkPromises::resolvedPromiseP(outcome);
   if (catalog_->hasBeenOrWillBeClosed()) return checkClosedP(*catalog_, outcome);
-  return unlessDeletedP(catalog_, type_, id_, outcome, deletion());
+  return unlessDeletedP(*catalog_, type_, id_, outcome, deletion());
 }
 
 AnyPromise OpenItem::checkClosedP(const Catalog& catalog, const Outcome& outcome) {

@@ -58,9 +58,10 @@ class OpenItem {
   /// Returns the outcome of a change that has no open item, such as a new album. If the change
   /// fails and the library has closed, this fails or is canceled like `changeP`.
   template <class... T>
-  static Promise<T...> withoutItemP(const Ref<Catalog>& catalog, const Promise<T...>& change) {
-    return Promise<T...>(change->mapP(
-        [catalog](const Outcome& outcome) { return checkClosedP(*catalog, outcome); }));
+  static Promise<T...> withoutItemP(Catalog& catalog, const Promise<T...>& change) {
+    return Promise<T...>(change->mapP([catalog = Ref(&catalog)](const Outcome& outcome) {
+      return checkClosedP(*catalog, outcome);
+    }));
   }
   /// Returns whether `changeP` or `useP` has failed because the item was deleted.
   static bool isDeletion(const Outcome& outcome);

@@ -34,9 +34,9 @@ struct OpenLibraries final : ModuleState {
 // The model's value.
 
 /// True during a download, and for half a second afterwards: by then the photos are in the grid.
-Behavior<bool> isDownloadingB(const Ref<Catalog>& catalog) {
+Behavior<bool> isDownloadingB(Catalog& catalog) {
   constexpr double kUntilShown = 0.5;
-  return ZuCatSyncStatus::isDownloadingFromZuB(*catalog)->closingMapSwitchB(
+  return ZuCatSyncStatus::isDownloadingFromZuB(catalog)->closingMapSwitchB(
       [hasDownloaded = false](Value isDownloading) mutable -> Behavior<bool> {
         if (isDownloading.isTrue()) hasDownloaded = true;
         const Variable<bool> shown(hasDownloaded);
@@ -72,8 +72,8 @@ Behavior<Table> libraryB(const Ref<Catalog>& catalog) {
       },
       {{&Source::catalogName, catalog->nameB()},
        {&Source::isEmpty, ZuCatCollections::catalogIsEmptyB(*catalog)},
-       {&Source::isDownloading, isDownloadingB(catalog)},
-       {&Source::cantAccessReason, cantAccessReasonB(catalog)},
+       {&Source::isDownloading, isDownloadingB(*catalog)},
+       {&Source::cantAccessReason, cantAccessReasonB(*catalog)},
        {&Source::users, usersB(catalog)}});
 }
 
@@ -105,8 +105,8 @@ void enableAutoImport(const Ref<Catalog>& catalog) {
 
 }  // namespace
 
-Behavior<std::optional<std::string>> cantAccessReasonB(const Ref<Catalog>& catalog) {
-  const Behavior<Value, Value> access(ZuCatCatalog::canAccessB(*catalog));
+Behavior<std::optional<std::string>> cantAccessReasonB(Catalog& catalog) {
+  const Behavior<Value, Value> access(ZuCatCatalog::canAccessB(catalog));
   return access->closingMapB(
       [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); });
 }

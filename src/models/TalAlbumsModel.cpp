@@ -267,11 +267,11 @@ Table settingsOf(const Settings& album) {
 }
 
 /// Resolves with the text of an e-mail that invites friends to see the album.
-Promise<Table> sharingInfoP(Ref<Catalog> catalog, std::string albumId) {
+Promise<Table> sharingInfoP(Catalog& catalog, std::string albumId) {
   const Value url =
-      co_await ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere);
+      co_await ZuCatSharing::sharedAlbumUrlP(catalog, albumId, ZuCatSharing::Link::onceThere);
   const std::string name = co_await LkReactivePromiseBridge::behaviorToPromise(
-      catalog->zuUser().firstNameB(), [](std::string_view known) { return known != "(unknown)"; });
+      catalog.zuUser().firstNameB(), [](std::string_view known) { return known != "(unknown)"; });
   co_return Table{
       {"sharedAlbumUrl", url},
       {"emailBodyText",
@@ -309,12 +309,12 @@ void addSharing(ModelMembers& model, const OpenItem& album, Generation generatio
   });
   model.onOpen("sharingInfo",
                "returns the web link, and the text of a mail that tells friends of it",
-               [=] { return AnyPromise(sharingInfoP(catalog, albumId)); });
+               [=] { return AnyPromise(sharingInfoP(*catalog, albumId)); });
 }
 
 }  // namespace
 
-Behavior<std::optional<std::string>> TalAlbumsModel::linkMessageB(const Ref<Catalog>& catalog,
+Behavior<std::optional<std::string>> TalAlbumsModel::linkMessageB(Catalog& catalog,
                                                                   const std::string& albumId) {
   struct Link {
     bool isShared;
@@ -328,9 +328,9 @@ Behavior<std::optional<std::string>> TalAlbumsModel::linkMessageB(const Ref<Cata
         return fromZString(
             "$$$/AlbumShare/LinkWaits/Message=Waiting for a network connection. The album gets its web link as soon as there is one.");
       },
-      {{&Link::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
-       {&Link::url, ZuCatSharing::sharedAlbumUrlB(*catalog, albumId)},
-       {&Link::connection, catalog->zuHostIsReachableB()->relayB()}});
+      {{&Link::isShared, ZuCatSharing::isAlbumSharedB(catalog, albumId)},
+       {&Link::url, ZuCatSharing::sharedAlbumUrlB(catalog, albumId)},
+       {&Link::connection, catalog.zuHostIsReachableB()->relayB()}});
 }
 
 Promise<Table> TalAlbumsModel::addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId,
@@ -339,8 +339,8 @@ Promise<Table> TalAlbumsModel::addToAlbumP(const Ref<Catalog>& catalog, std::str
       ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
 }
 
-Behavior<Table> TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {
-  return ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
+Behavior<Table> TalAlbumsModel::albumNamesB(Catalog& catalog) {
+  return ZuCatAlbums::albumsDateSortedB(catalog)->closingMapB([](const Table& albums) {
     Table names;
     for (const Value& album : albums.items()) names.append(album.table()["name"]);
     return names;
@@ -397,7 +397,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
        {&Settings::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
        {&Settings::allowsDownloads,
         ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)},
-       {&Settings::linkMessage, linkMessageB(catalog, albumId)},
+       {&Settings::linkMessage, linkMessageB(*catalog, albumId)},
        {&Settings::deletedMessage, album.deletedMessageB()}}));
   addRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "renames the album", [=](std::string_view text) {

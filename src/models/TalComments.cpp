@@ -90,13 +90,13 @@ PendingError commentError() {
 
 }  // namespace
 
-Behavior<Value, Value> TalComments::numberOfCommentsB(const Ref<Catalog>& catalog,
+Behavior<Value, Value> TalComments::numberOfCommentsB(Catalog& catalog,
                                                       const std::optional<std::string>& albumId,
                                                       const std::string& assetId) {
-  return ZuCatComments::getNumCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId));
+  return ZuCatComments::getNumCommentsOnAssetB(catalog, assetId, sourcesFor(albumId));
 }
 
-Behavior<bool> TalComments::hasMyCommentB(const Ref<Catalog>& catalog,
+Behavior<bool> TalComments::hasMyCommentB(Catalog& catalog,
                                           const std::optional<std::string>& albumId,
                                           const std::string& assetId) {
   return numberOfCommentsB(catalog, albumId, assetId)
@@ -105,7 +105,7 @@ Behavior<bool> TalComments::hasMyCommentB(const Ref<Catalog>& catalog,
 }
 
 Behavior<std::optional<std::string>> TalComments::displayFavoriteCountB(
-    const Ref<Catalog>& catalog, const std::string& assetId) {
+    Catalog& catalog, const std::string& assetId) {
   struct Source {
     bool isMine;
     Value count;
@@ -116,8 +116,8 @@ Behavior<std::optional<std::string>> TalComments::displayFavoriteCountB(
         const bool isShown = now.count.isNumber() && now.count.number() > own;
         return isShown ? Value(now.count.toText()) : Value();
       },
-      {{&Source::isMine, ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
-       {&Source::count, ZuCatFavorites::countFavoritesB(*catalog, assetId)}});
+      {{&Source::isMine, ZuCatFavorites::isMyFavoriteB(catalog, assetId)},
+       {&Source::count, ZuCatFavorites::countFavoritesB(catalog, assetId)}});
 }
 
 Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::string& assetId,
@@ -142,7 +142,7 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
             {"preview", HxZuRenditionServer::of(*catalog).previewB(assetId)},
             {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
             {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
-            {"displayFavoriteCount", displayFavoriteCountB(catalog, assetId)},
+            {"displayFavoriteCount", displayFavoriteCountB(*catalog, assetId)},
             {"canAddComments",
              photo.untilDeletedB(
                  albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true),

@@ -279,7 +279,7 @@ class Info final : public Closeable {
   }
 
   Promise<void> leaveP() {
-    return TalLibraryInfo::leaveP(catalog_)->observeP(TalErrors::postOnError(
+    return TalLibraryInfo::leaveP(*catalog_)->observeP(TalErrors::postOnError(
         {.title = fromZString(
              "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorTitle=Could not leave library"),
          .message = fromZString(
@@ -384,10 +384,10 @@ AnyPromise createP(const Ref<ZuUser>& user, const ZuCatalogList::NewCatalog& lib
 
 }  // namespace
 
-Running<void> TalLibraryInfo::leaveP(Ref<Catalog> catalog) {
+Running<void> TalLibraryInfo::leaveP(Catalog& catalog) {
   const std::string email = co_await LkReactivePromiseBridge::behaviorToPromise(
-      catalog->zuUser().emailB(), [](std::string_view known) { return !known.empty(); });
-  co_await ZuCatUsers::removeUserP_knownNonOwner(*catalog, email);
+      catalog.zuUser().emailB(), [](std::string_view known) { return !known.empty(); });
+  co_await ZuCatUsers::removeUserP_knownNonOwner(catalog, email);
 }
 
 void TalLibraryInfo::reloadLists(ZuUser& user) {

@@ -59,14 +59,14 @@ Behavior<Table> overallB(const Ref<Catalog>& catalog) {
     bool isDownloading;
   };
   return combineB(
-      [catalog = Weak(catalog.get())](const Source& now) {
+      [catalog](const Source& now) {
         auto is = [&](const Value& status) {
           return Table{{"status", status}, {"conflicts", now.conflicts}};
         };
         if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false) {
           if (!now.isSignedIn) return is("signedOut");
           if (now.cantAccessReason.isText()) return is(now.cantAccessReason);
-          return is(catalog && isDeviceFull(*catalog.get()) ? "full" : "error");
+          return is(isDeviceFull(*catalog) ? "full" : "error");
         }
         if (now.conflicts.isNumber() && now.conflicts.number() > 0) return is("conflicts");
         if (now.isUploading.isTrue() || now.isDownloading) return is("syncing");
@@ -75,7 +75,7 @@ Behavior<Table> overallB(const Ref<Catalog>& catalog) {
       {{&Source::hasUploadError, ZuCatErrors::uploadErrorB(*catalog)},
        {&Source::hasDownloadError, ZuCatErrors::downloadErrorB(*catalog)},
        {&Source::isSignedIn, catalog->zuUser().hasValidConnectionToZuB()},
-       {&Source::cantAccessReason, cantAccessReasonB(catalog)},
+       {&Source::cantAccessReason, cantAccessReasonB(*catalog)},
        {&Source::isAvailable, ZuCatSyncStatus::serviceAvailableB(*catalog)},
        {&Source::conflicts, ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},
        {&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(*catalog)},
@@ -258,11 +258,10 @@ void reportIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outco
                                    : PhotoChanges::saveError())(outcome);
 }
 
-Running<void> resolveP(Ref<Catalog> catalog, std::string assetId,
-                       ZuCatConflicts::ResolveWith choice) {
+Running<void> resolveP(Catalog& catalog, std::string assetId, ZuCatConflicts::ResolveWith choice) {
   if (choice == ZuCatConflicts::ResolveWith::fork)
-    co_await HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId);
-  co_await ZuCatConflicts::resolveConflictP(*catalog, assetId, choice);
+    co_await HxZuRenditionServer::of(catalog).prepareForCopyP(assetId);
+  co_await ZuCatConflicts::resolveConflictP(catalog, assetId, choice);
 }
 
 Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& assetId) {
@@ -280,7 +279,7 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
                    const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
                    return OpenItem::photo(catalog, id)
-                       .useP([&] { return resolveP(catalog, id, choice); })
+                       .useP([&] { return resolveP(*catalog, id, choice); })
                        ->observeP([=](const Outcome& outcome) {
                          isResolving.set(false);
                          reportIfUnresolved(choice, outcome);

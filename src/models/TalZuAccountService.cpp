@@ -109,7 +109,7 @@ AnyPromise acceptInvitationP(const std::string& libraryId) {
 
 Running<void> declineP(Ref<ZuUser> user, std::string libraryId) {
   const auto catalog = Catalog::openDirectly(libraryId, user);
-  const Outcome left = co_await settled(TalLibraryInfo::leaveP(catalog));
+  const Outcome left = co_await settled(TalLibraryInfo::leaveP(*catalog));
   catalog->close();
   co_await left;
   TalLibraryInfo::reloadLists(*user);
