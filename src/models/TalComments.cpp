@@ -90,9 +90,8 @@ PendingError commentError() {
 
 }  // namespace
 
-Behavior<Value, Value> TalComments::numberOfCommentsB(Catalog& catalog,
-                                                      const std::optional<std::string>& albumId,
-                                                      const std::string& assetId) {
+Behavior<std::optional<int64_t>, std::optional<int64_t>> TalComments::numberOfCommentsB(
+    Catalog& catalog, const std::optional<std::string>& albumId, const std::string& assetId) {
   return ZuCatComments::getNumCommentsOnAssetB(catalog, assetId, sourcesFor(albumId));
 }
 

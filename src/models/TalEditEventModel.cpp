@@ -115,13 +115,13 @@ struct Dates {
             {chosen, captured}));
   }
   const Behavior<std::optional<std::string>> captured;
-  const Variable<Value> chosen;
+  const Variable<std::optional<std::string>> chosen;
 };
 
 void addDateChangedEvent(HxModel& model, const Dates& dates) {
   model.onEvent("dateChanged(date)",
                 "previews a date, such as \"2026-06-12T09:30:00\", without setting it",
-                [dates](std::string_view date) { dates.chosen.set(date); });
+                [dates](const std::string& date) { dates.chosen.set(date); });
 }
 
 template <class P>

@@ -342,9 +342,9 @@ class Info final : public Closeable {
 
   const Ref<ZuUser> user_;
   const Ref<Catalog> catalog_;
-  const Behavior<Value> synced_ = ZuCatUsers::catalogUsersB(*catalog_);
+  const Behavior<std::optional<Table>> synced_ = ZuCatUsers::catalogUsersB(*catalog_);
   std::string name_;
-  const Variable<Value> shownName_{Value(name_)};
+  const Variable<std::string> shownName_{name_};
   const Variable<Value> users_;  // false if the request has failed
   const Variable<bool> isRequested_{false};
   ActionSlot loading_;

@@ -118,7 +118,7 @@ Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<Catalog>& catalog
 }
 
 Ref<HxModel> TalLibraryTracksModel::viewMenuOptionsAvailability(const Ref<Catalog>& catalog) {
-  const Variable<Value> current;
+  const Variable<std::optional<std::string>> current;
   auto hasAnyB = [&](const char* grouping) {
     return ZuCatCollections::rootCollectionHasAnyItemsB(*catalog, grouping);
   };

@@ -156,7 +156,7 @@ Running<void> followUserP(View view, std::optional<std::string> provider) {
 
 /// The id of the user who is signed in, if the tokens are valid; else absent.
 Behavior<std::optional<std::string>> validUserIdB() {
-  return ZuAccountService::ofCurrentUserB<Value>({}, [](ZuUser& user) {
+  return ZuAccountService::ofCurrentUserB<std::optional<std::string>>({}, [](ZuUser& user) {
     return user.hasValidConnectionToZuB()->mapB(
         [id = user.id()](bool isValid) { return isValid ? Value(id) : Value(); });
   });

@@ -201,7 +201,7 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
           [catalog](Table ids) { return ZuCatSelection::clearSelectedPhotosP(*catalog, ids); })
       ->runUntilDone();
   const Variable<Table> assets{Table()};
-  const Variable<Value> result;
+  const Variable<std::optional<std::string>> result;
   auto canDelete = assets->mapSwitchB([=](const Table& ids) {
     return ZuCatDeletion::canDeletePhotosB(*catalog, ids, limit.value_or(50));
   });
@@ -212,14 +212,14 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
                  [assets](std::optional<Table> ids) { assets.set(ids.value_or(Table())); });
   model->onEvent("deleteAssets(assetIds)", "deletes photos", [=](const Table& ids) {
     return PhotoChanges::deleteP(*catalog, ids)->observeP([result](const Outcome& outcome) {
-      result.set(Value(outcome.status()));
+      result.set(std::string(outcome.status()));
     });
   });
   return model;
 }
 
 Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
-  const Variable<Value> sharedAlbum{Value()};
+  const Variable<std::optional<std::string>> sharedAlbum(std::nullopt);
   auto linkMessageB = [catalog](const Value& albumId) -> Behavior<std::optional<std::string>> {
     if (!albumId.isText()) return LkReactive::constantB(Value());
     return TalAlbumsModel::linkMessageB(*catalog, albumId.toText());

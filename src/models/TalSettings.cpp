@@ -26,6 +26,7 @@ using TableView::section;
 using ZuAccountService::currentUser;
 using ZuAccountService::ofCurrentUserB;
 using User = std::optional<Ref<ZuUser>>;
+using Text = std::optional<std::string>;
 
 /// The name of the provider with which the user has signed in.
 Behavior<std::string> loginTypeB() {
@@ -47,8 +48,8 @@ Behavior<std::string> loginTypeB() {
        {&Source::service, LkPrefs::prefB("authentication_service")}});
 }
 
-Behavior<std::optional<std::string>> emailB() {
-  return ofCurrentUserB<Value>({}, [](ZuUser& user) { return user.emailB(); });
+Behavior<Text> emailB() {
+  return ofCurrentUserB<Text>({}, [](ZuUser& user) { return user.emailB(); });
 }
 Behavior<Value> optInB() { return ofCurrentUserB<Value>({}, TalAnalytics::choiceB); }
 
@@ -83,12 +84,12 @@ Behavior<std::optional<Table>> destinationB(const Ref<ZuUser>& user) {
 }
 
 /// Returns one text if the source's value is true, or else the other.
-Behavior<Value> eitherB(const Behavior<Value>& source, const Value& ifSet, const Value& ifNot) {
+Behavior<Text> eitherB(const Behavior<Value>& source, const Text& ifSet, const Text& ifNot) {
   return source->closingMapB([=](Value value) { return value.isTrue() ? ifSet : ifNot; });
 }
 /// Returns one text if a library is chosen for automatic import, or else the other.
-Behavior<Value> autoImportTextB(const Value& ifSet, const Value& ifNot) {
-  return ofCurrentUserB<Value>(
+Behavior<Text> autoImportTextB(const Text& ifSet, const Text& ifNot) {
+  return ofCurrentUserB<Text>(
       "", [=](ZuUser& user) { return eitherB(destinationB(Ref(&user)), ifSet, ifNot); });
 }
 
@@ -262,7 +263,7 @@ Ref<HxModel> TalSettings::loginInfoModel() {
       {section(fromZString("$$$/Settings/LoginInfo/AccountDetails=Account Details"),
                {Table{{"title", fromZString("$$$/Settings/LoginInfo/Name=Name")},
                       {"valueTitle",
-                       ofCurrentUserB<Value>({}, [](ZuUser& user) { return user.fullNameB(); })}},
+                       ofCurrentUserB<Text>({}, [](ZuUser& user) { return user.fullNameB(); })}},
                 Table{{"title", loginTypeB()}, {"valueTitle", emailB()}}}),
        section({},
                {Table{{"cellId", "destructiveButton"},

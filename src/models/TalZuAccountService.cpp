@@ -217,13 +217,13 @@ std::optional<std::string> TalZuAccountService::defaultCatalog() {
 
 Ref<HxModel> TalZuAccountService::appStateModel() {
   State& state = State::current();
-  auto model = make<HxModel>(
-      LkReactive::tableB(Table{{"currentUserId", ZuAccountService::currentUserIdB()},
-                               {"hasValidLogin", hasValidLoginB()},
-                               {"authentication_service", LkPrefs::prefB("authentication_service")},
-                               {"defaultCatalogId", ofCurrentUserB<Value>({}, [](ZuUser& user) {
-                                  return LkPrefs::prefB(defaultCatalogKey(user.id()));
-                                })}}));
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"currentUserId", ZuAccountService::currentUserIdB()},
+            {"hasValidLogin", hasValidLoginB()},
+            {"authentication_service", LkPrefs::prefB("authentication_service")},
+            {"defaultCatalogId", ofCurrentUserB<std::optional<std::string>>({}, [](ZuUser& user) {
+               return LkPrefs::prefB(defaultCatalogKey(user.id()));
+             })}}));
 
   model->onOpen("libraryList", "the user's libraries, and invitations", libraryListModel);
   model->onOpen("localNotifications(libraryId)",
@@ -259,8 +259,8 @@ Ref<HxModel> TalZuAccountService::libraryListModel() {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"hasValidLogin", hasValidLoginB()},
             {"ownedCatalogs", ZuCatalogList::currentUserCatalogsB()},
-            {"acceptedSharedCatalogs", ofCurrentUserB<Value>({}, acceptedB)},
-            {"invitations", ofCurrentUserB<Value>({}, invitationsB)},
+            {"acceptedSharedCatalogs", ofCurrentUserB<std::optional<Table>>({}, acceptedB)},
+            {"invitations", ofCurrentUserB<std::optional<Table>>({}, invitationsB)},
             {"canCreateCatalog", ZuAccountService::currentUserB()->toBooleanB()}}));
   model->onOpen("confirmCanCreateLibrary", "whether somebody is signed in", [] {
     return LkPromises::resolvedPromiseP(Outcome::data(currentUser().has_value()));
