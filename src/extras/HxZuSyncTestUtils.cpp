@@ -65,7 +65,7 @@ void serve(const LogRecord& log, const std::string& profileUrl, const std::strin
   onMessage(putP, [=](const std::string& url, const Value& body, const HttpOptions& options) {
     return answer(url, body, options);
   });
-  onMessage(hasValidLoginB, [] { return Behavior<bool>(LkReactive::constantB({true})); });
+  onMessage(hasValidLoginB, [] { return LkReactive::constantB(true); });
 }
 
 }  // namespace

@@ -10,7 +10,7 @@ namespace {
 struct Command {
   Function function;
   Behavior<bool> canExecute;
-  AnyBehavior hostUpdate;
+  Behavior<bool> hostUpdate;
 };
 
 struct Commands final : ModuleState {
@@ -33,7 +33,7 @@ namespace LkCommandManager {
 void registerCommand(std::string_view name, Function function, Behavior<bool> canExecuteB) {
   if (canExecuteB && canExecuteB.get()->hasBeenOrWillBeClosed())
     throw Error("Didn't get a behavior for optCanExecuteB for command: " + std::string(name));
-  if (!canExecuteB) canExecuteB = Behavior<bool>(LkReactive::constantB(true));
+  if (!canExecuteB) canExecuteB = LkReactive::constantB(true);
   Commands& commands = Commands::current();
   if (const Command* replaced = commands.find(name)) {
     commands.log.info("LkCommandManager: overwriting registration for command: %s", name);
@@ -42,7 +42,7 @@ void registerCommand(std::string_view name, Function function, Behavior<bool> ca
   commands.log.debug("LkCommandManager: Registering command: %s", name);
 
   auto& host = Universe::current().process().platform<HxCommandManagerImp>();
-  AnyBehavior hostUpdate =
+  const Behavior<bool> hostUpdate =
       canExecuteB->relayB()->onDataB([&host, name = std::string(name)](Value canExecute) {
         host.updateCommandState(name, canExecute.isTrue());
       });
@@ -56,7 +56,7 @@ Behavior<bool> canExecuteCommandB(std::string_view name) {
   Commands& commands = Commands::current();
   if (const Command* command = commands.find(name)) return command->canExecute->relayB();
   commands.log.error("LkCommandManager: canExecuteCommandB for unregistered command: %s", name);
-  return Behavior<bool>(LkReactive::constantB(false));
+  return LkReactive::constantB(false);
 }
 
 bool canExecuteCommand(std::string_view name) {

@@ -37,20 +37,21 @@ struct FieldSource {
 /// Returns a behaviour with the result of `function`, which is called again when a source changes.
 /// Closing the behaviour closes the sources.
 template <class F, class Record = std::tuple_element_t<0, ParametersOf<F>>>
-AnyBehavior combineB(F function,
-                     const std::vector<FieldSource<std::type_identity_t<Record>>>& fields) {
+BehaviorBy<F> combineB(F function,
+                       const std::vector<FieldSource<std::type_identity_t<Record>>>& fields) {
   Values sources;
   std::vector<std::function<void(Record&, const Value&)>> shows;
   for (const auto& [source, show] : fields) {
     sources.push(source);
     shows.push_back(show);
   }
-  return LkReactive::argTupleB(sources, /*autoClose=*/true)
-      ->closingMapB([function = std::move(function), shows](Args now) mutable {
+  const AnyBehavior values = LkReactive::argTupleB(sources, /*autoClose=*/true);
+  return BehaviorBy<F>(
+      values->closingMapB([function = std::move(function), shows](Args now) mutable {
         Record record{};
         for (size_t i = 0; i < shows.size(); i++) shows[i](record, now[i]);
         return function(record);
-      });
+      }));
 }
 
 /// Sets `shown` to `now`, unless both have the same content, and returns it. So the screens don't

@@ -17,24 +17,23 @@ using HxZString::fromZString;
 
 constexpr auto kNewer = AlbumErrors::Generation::newer;
 
-Promise<std::string> createP(Ref<Catalog> catalog, std::string name) {
+Promise<std::string> createP(Catalog& catalog, std::string name) {
   const std::string trimmed = LkStringUtils::trim(name);
   if (trimmed.empty()) co_return Outcome::error("InvalidName");
-  co_return OpenItem::withoutItemP(catalog, ZuCatAlbums::createAlbumP(*catalog, trimmed))
+  co_return OpenItem::withoutItemP(catalog, ZuCatAlbums::createAlbumP(catalog, trimmed))
       ->observeP(AlbumErrors::reportIfError_createAlbum(trimmed));
 }
-Promise<Table> addPhotosP(const Ref<Catalog>& catalog, const std::string& album,
-                          const Table& assetIds) {
-  return OpenItem::withoutItemP(catalog, ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds));
+Promise<Table> addPhotosP(Catalog& catalog, const std::string& album, const Table& assetIds) {
+  return OpenItem::withoutItemP(catalog, ZuCatAlbums::addAssetsToAlbumP(catalog, album, assetIds));
 }
-Promise<std::string> shareP(const Ref<Catalog>& catalog, const std::string& album) {
-  return OpenItem::withoutItemP(catalog, ZuCatSharing::shareAlbumP(*catalog, album))
+Promise<std::string> shareP(Catalog& catalog, const std::string& album) {
+  return OpenItem::withoutItemP(catalog, ZuCatSharing::shareAlbumP(catalog, album))
       ->observeP(AlbumErrors::reportIfError_enableSharing());
 }
 
 /// Creates an album, adds photos to it and shares it. Resolves with its id. If one of the later
 /// steps fails, the user is told, but the promise succeeds.
-Running<std::string> createAndShareP(Ref<Catalog> catalog, std::string name, bool isShared,
+Running<std::string> createAndShareP(Catalog& catalog, std::string name, bool isShared,
                                      Table assetIds) {
   const std::string album = co_await createP(catalog, name);
   if (!assetIds.empty())
@@ -60,8 +59,8 @@ std::string nameForSharing(const Table& albums) {
 }
 
 /// Shares photos as a new album, and resolves with its id. Stops at the first step that fails.
-Running<std::string> shareAsAlbumP(Ref<Catalog> catalog, Table assetIds) {
-  const std::string name = nameForSharing(co_await ZuCatAlbums::albumsP(*catalog));
+Running<std::string> shareAsAlbumP(Catalog& catalog, Table assetIds) {
+  const std::string name = nameForSharing(co_await ZuCatAlbums::albumsP(catalog));
   const std::string album = co_await createP(catalog, name);
   co_await addPhotosP(catalog, album, assetIds)
       ->observeP(AlbumErrors::reportIfError_createAlbum(name));
@@ -79,18 +78,18 @@ void addAlbumCreation(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("createAlbumAndShareP(name, isShared, assetIds)",
                "creates an album with these photos, can share it, and returns its id",
                [catalog](const std::string& name, bool isShared, const Table& assetIds) {
-                 return createAndShareP(catalog, name, isShared, assetIds);
+                 return createAndShareP(*catalog, name, isShared, assetIds);
                });
   model.onOpen("photoAddToNewAlbum", "for creating an album with photos", [catalog] {
     auto picker = make<HxModel>(
-        LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
+        LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(*catalog)}}));
     picker->onOpen("albumSettingsViewModel(albumId)", "an album's settings: its name and web link",
                    [catalog](const std::string& albumId) {
                      return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId, kNewer);
                    });
     picker->onOpen("createAndShareUniquelyNamedAlbum(assetIds)",
                    "shares photos as a new album named after the time; returns its id",
-                   [catalog](const Table& assetIds) { return shareAsAlbumP(catalog, assetIds); });
+                   [catalog](const Table& assetIds) { return shareAsAlbumP(*catalog, assetIds); });
     return picker;
   });
   model.onOpen("photoAddToExistingAlbum(assetIds)", "for adding these photos to an album",

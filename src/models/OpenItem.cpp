@@ -18,17 +18,17 @@ constexpr const char* kClosed = "closed";
 
 Outcome closing() { return Outcome::error(kClosed, closedText()); }
 
-AnyBehavior isDeletedB(Catalog& catalog, std::string_view type, std::string_view id) {
-  if (catalog.hasBeenOrWillBeClosed()) return LkReactive::constantB();
-  return AnyBehavior(catalog.docStore().docValueB(type, id))
-      ->skipErrorsB()
-      ->mapB([](const Table& document) { return Document::isDeleted(document); });
+Behavior<std::optional<bool>> isDeletedB(Catalog& catalog, std::string_view type,
+                                         std::string_view id) {
+  if (catalog.hasBeenOrWillBeClosed()) return LkReactive::constantB(Value());
+  return catalog.docStore().docValueB(type, id)->skipErrorsB()->mapB(
+      [](const Table& document) { return Document::isDeleted(document); });
 }
 
 /// Resolves with `outcome`, or with `deletion` if the document was deleted.
-AnyPromise unlessDeletedP(Ref<Catalog> catalog, std::string type, std::string id, Outcome outcome,
+AnyPromise unlessDeletedP(Catalog& catalog, std::string type, std::string id, Outcome outcome,
                           Outcome deletion) {
-  const Outcome found = co_await settled(CatalogDocuments::documentP(*catalog, type, id));
+  const Outcome found = co_await settled(CatalogDocuments::documentP(catalog, type, id));
   const bool isDeleted = found.isData() && Document::isDeleted(found[0].table());
   co_return isDeleted ? deletion : outcome;
 }
@@ -56,11 +56,12 @@ OpenItem::OpenItem(const Ref<Catalog>& catalog, std::string_view type, std::stri
       deletedMessage_(std::move(deletedMessage)),
       isDeleted_(isDeletedB(*catalog, type, id)) {}
 
-AnyBehavior OpenItem::untilDeletedB(const Value& present, const Value& afterwards) const {
-  return LkReactive::argTupleB({isDeleted_->relayB(), present}, /*autoClose=*/true)
-      ->closingMapB([afterwards](const Value& isDeleted, const Value& now) {
-        return isDeleted == true ? afterwards : now;
-      });
+Behavior<Value> OpenItem::untilDeletedB(const Value& present, const Value& afterwards) const {
+  const Behavior<std::optional<bool>, Value> both(
+      LkReactive::argTupleB({isDeleted_->relayB(), present}, /*autoClose=*/true));
+  return both->closingMapB([afterwards](const Value& isDeleted, const Value& now) {
+    return isDeleted == true ? afterwards : now;
+  });
 }
 
 Outcome OpenItem::deletion() const { return Outcome::error(kDeleted, deletedMessage_); }
@@ -75,7 +76,7 @@ AnyPromise OpenItem::checkedP(const Outcome& outcome, Replaced replaced) const {
   if (outcome.isData() && replaced == Replaced::failures)
     return LkPromises::resolvedPromiseP(outcome);
   if (catalog_->hasBeenOrWillBeClosed()) return checkClosedP(*catalog_, outcome);
-  return unlessDeletedP(catalog_, type_, id_, outcome, deletion());
+  return unlessDeletedP(*catalog_, type_, id_, outcome, deletion());
 }
 
 AnyPromise OpenItem::checkClosedP(const Catalog& catalog, const Outcome& outcome) {

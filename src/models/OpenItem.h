@@ -32,9 +32,11 @@ class OpenItem {
   // For the model's value.
 
   /// The text `deletedMessage` once the item was deleted; absent until then.
-  AnyBehavior deletedMessageB() const { return untilDeletedB({}, deletedMessage_); }
+  Behavior<std::optional<std::string>> deletedMessageB() const {
+    return untilDeletedB({}, deletedMessage_);
+  }
   /// The value `present`, which can be a behaviour, until the item is deleted; then `afterwards`.
-  AnyBehavior untilDeletedB(const Value& present, const Value& afterwards) const;
+  Behavior<Value> untilDeletedB(const Value& present, const Value& afterwards) const;
 
   // For the model's events. The message of `errorFor` tells the user what has failed.
 
@@ -56,9 +58,10 @@ class OpenItem {
   /// Returns the outcome of a change that has no open item, such as a new album. If the change
   /// fails and the library has closed, this fails or is canceled like `changeP`.
   template <class... T>
-  static Promise<T...> withoutItemP(const Ref<Catalog>& catalog, const Promise<T...>& change) {
-    return Promise<T...>(change->mapP(
-        [catalog](const Outcome& outcome) { return checkClosedP(*catalog, outcome); }));
+  static Promise<T...> withoutItemP(Catalog& catalog, const Promise<T...>& change) {
+    return Promise<T...>(change->mapP([catalog = Ref(&catalog)](const Outcome& outcome) {
+      return checkClosedP(*catalog, outcome);
+    }));
   }
   /// Returns whether `changeP` or `useP` has failed because the item was deleted.
   static bool isDeletion(const Outcome& outcome);
@@ -95,7 +98,7 @@ class OpenItem {
   std::string type_;
   std::string id_;
   std::string deletedMessage_;
-  AnyBehavior isDeleted_;  // without a value until the document has been read
+  Behavior<std::optional<bool>> isDeleted_;  // without a value until the document has been read
 };
 
 }  // namespace talvo

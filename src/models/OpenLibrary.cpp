@@ -34,10 +34,10 @@ struct OpenLibraries final : ModuleState {
 // The model's value.
 
 /// True during a download, and for half a second afterwards: by then the photos are in the grid.
-AnyBehavior isDownloadingB(const Ref<Catalog>& catalog) {
+Behavior<bool> isDownloadingB(Catalog& catalog) {
   constexpr double kUntilShown = 0.5;
-  return ZuCatSyncStatus::isDownloadingFromZuB(*catalog)->get()->closingMapSwitchB(
-      [hasDownloaded = false](Value isDownloading) mutable -> AnyBehavior {
+  return ZuCatSyncStatus::isDownloadingFromZuB(catalog)->closingMapSwitchB(
+      [hasDownloaded = false](Value isDownloading) mutable -> Behavior<bool> {
         if (isDownloading.isTrue()) hasDownloaded = true;
         const Variable<bool> shown(hasDownloaded);
         if (!isDownloading.isTrue() && hasDownloaded)
@@ -48,15 +48,14 @@ AnyBehavior isDownloadingB(const Ref<Catalog>& catalog) {
 
 /// The list of users from the last sync. Before the first sync, the list is requested from the
 /// service.
-AnyBehavior usersB(const Ref<Catalog>& catalog) {
-  return ZuCatUsers::catalogUsersB(*catalog)->get()->closingMapSwitchB(
-      [catalog](const Value& synced) -> AnyBehavior {
-        if (synced.isTable()) return LkReactive::constantB({synced});
-        return askAgainB([catalog] { return ZuCatUsers::catalogUsersP(*catalog); });
-      });
+Behavior<std::optional<Table>> usersB(const Ref<Catalog>& catalog) {
+  return ZuCatUsers::catalogUsersB(*catalog)->closingMapSwitchB([catalog](const Value& synced) {
+    if (synced.isTable()) return LkReactive::constantB(synced);
+    return askAgainB([catalog] { return ZuCatUsers::catalogUsersP(*catalog); });
+  });
 }
 
-AnyBehavior libraryB(const Ref<Catalog>& catalog) {
+Behavior<Table> libraryB(const Ref<Catalog>& catalog) {
   struct Source {
     Value catalogName;
     bool isEmpty, isDownloading;
@@ -73,8 +72,8 @@ AnyBehavior libraryB(const Ref<Catalog>& catalog) {
       },
       {{&Source::catalogName, catalog->nameB()},
        {&Source::isEmpty, ZuCatCollections::catalogIsEmptyB(*catalog)},
-       {&Source::isDownloading, isDownloadingB(catalog)},
-       {&Source::cantAccessReason, cantAccessReasonB(catalog)},
+       {&Source::isDownloading, isDownloadingB(*catalog)},
+       {&Source::cantAccessReason, cantAccessReasonB(*catalog)},
        {&Source::users, usersB(catalog)}});
 }
 
@@ -89,11 +88,11 @@ void enableAutoImport(const Ref<Catalog>& catalog) {
   constexpr double kUntilSettled = 7.5;
   auto choices = TalAutoImport::getAutoImportCatalogForUserB(catalog->zuUserId());
   auto videos = LkPrefs::prefB("autoImport_includeVideos");
-  const AnyBehavior wantsVideos = videos->get()->toBooleanB();
+  const Behavior<bool> wantsVideos = videos->toBooleanB();
   const Event causes[] = {
-      choices->get()->mapE([](Value) { return true; }),
+      choices->mapE([](Value) { return true; }),
       LkSystemNotifications::notificationStreamE("didBecomeActive"),
-      wantsVideos->calmE(kUntilSettled, /*startsQuiet=*/true)->filterE([](bool wants) {
+      (*wantsVideos).calmE(kUntilSettled, /*startsQuiet=*/true)->filterE([](bool wants) {
         return wants;
       })};
   auto triggers = LkReactive::anyE(causes)->onDataE([begin](Value) { begin(); });
@@ -106,8 +105,9 @@ void enableAutoImport(const Ref<Catalog>& catalog) {
 
 }  // namespace
 
-AnyBehavior cantAccessReasonB(const Ref<Catalog>& catalog) {
-  return ZuCatCatalog::canAccessB(*catalog)->closingMapB(
+Behavior<std::optional<std::string>> cantAccessReasonB(Catalog& catalog) {
+  const Behavior<Value, Value> access(ZuCatCatalog::canAccessB(catalog));
+  return access->closingMapB(
       [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); });
 }
 

@@ -31,7 +31,7 @@ std::string closedText();
 
 /// The reason why the user can't use the library, as in the field `cantAccessReason` of the model's
 /// value.
-AnyBehavior cantAccessReasonB(const Ref<Catalog>& catalog);
+Behavior<std::optional<std::string>> cantAccessReasonB(Catalog& catalog);
 /// Returns whether the device's disk is too full to download anything.
 bool isDeviceFull(const Catalog& catalog);
 

@@ -146,7 +146,7 @@ struct OriginalsHistory : AppFixture {
     });
   }
   void copy(Catalog& catalog, const std::string& photo) {
-    PhotoChanges::copyP(Ref(&catalog), photo, {})
+    PhotoChanges::copyP(catalog, photo, {})
         ->mapDataP([catalog = Ref(&catalog)](const std::string& id) {
           return ZuCatPhotoInfo::photoInfoP(*catalog, id);
         })

@@ -43,8 +43,8 @@ void reportRefusal(size_t requested, const Outcome& outcome) {
 
 }  // namespace
 
-Running<void> PhotoChanges::deleteP(const Ref<Catalog>& catalog, const Table& assetIds) {
-  return OpenItem::withoutItemP(catalog, ZuCatDeletion::deletePhotosP(*catalog, assetIds))
+Running<void> PhotoChanges::deleteP(Catalog& catalog, const Table& assetIds) {
+  return OpenItem::withoutItemP(catalog, ZuCatDeletion::deletePhotosP(catalog, assetIds))
       ->observeP([requested = assetIds.length()](const Outcome& outcome) {
         if (outcome.isError()) reportRefusal(requested, outcome);
       });
@@ -67,11 +67,11 @@ PendingError PhotoChanges::copyError() {
               "$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed to duplicate photo.")};
 }
 
-Running<std::string> PhotoChanges::copyP(Ref<Catalog> catalog, std::string assetId,
+Running<std::string> PhotoChanges::copyP(Catalog& catalog, std::string assetId,
                                          std::optional<std::string> albumId) {
   using ZuCatCopying::Albums;
-  co_await HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId);
-  co_return ZuCatCopying::copyPhotoP(*catalog, assetId,
+  co_await HxZuRenditionServer::of(catalog).prepareForCopyP(assetId);
+  co_return ZuCatCopying::copyPhotoP(catalog, assetId,
                                      albumId ? Albums::only(*albumId) : Albums::all());
 }
 

@@ -7,10 +7,10 @@
 namespace talvo::PhotoChanges {
 
 /// Deletes photos. If some of them can't be deleted, tells the user how many, and why.
-Running<void> deleteP(const Ref<Catalog>& catalog, const Table& assetIds);
+Running<void> deleteP(Catalog& catalog, const Table& assetIds);
 /// Copies a photo and resolves with the copy's id. Adds the copy to the given album, or without one
 /// to all albums of the photo.
-Running<std::string> copyP(Ref<Catalog> catalog, std::string assetId,
+Running<std::string> copyP(Catalog& catalog, std::string assetId,
                            std::optional<std::string> albumId);
 
 /// Adds the event "toggleFavorite" to the model of a photo.

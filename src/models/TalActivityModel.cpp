@@ -25,7 +25,7 @@ struct Refreshing {
 
 /// For this number of seconds, an empty feed may still be loading.
 constexpr double kLoadingTime = 2;
-AnyBehavior isOldEnoughB() {
+Behavior<bool> isOldEnoughB() {
   const Variable<bool> isOver(false);
   HxTimer::afterDelayDo(kLoadingTime, [isOver] { isOver.set(true); });
   return isOver;
@@ -90,12 +90,12 @@ Table itemOf(const Value& items, std::string_view id) {
 }
 
 /// Follows the photos of an item. Waits until the feed has the item.
-AnyBehavior photosB(const Ref<Catalog>& catalog, const Behavior<Table>& items,
-                    const std::string& itemId) {
+Behavior<std::optional<Table>> photosB(const Ref<Catalog>& catalog, const Behavior<Table>& items,
+                                       const std::string& itemId) {
   return items->relayB()
-      ->closingMapSwitchB([=](const Value& now) -> AnyBehavior {
+      ->closingMapSwitchB([=](const Value& now) -> Behavior<std::optional<Table>> {
         const Value photos = itemOf(now, itemId)["photos"];
-        if (!photos.isTable()) return LkReactive::constantB();
+        if (!photos.isTable()) return LkReactive::constantB(Value());
         return AssetList::assetListModelB(
             ZuCatCollections::adHocCollectionInfoB(*catalog, photos.table()));
       })
@@ -104,12 +104,12 @@ AnyBehavior photosB(const Ref<Catalog>& catalog, const Behavior<Table>& items,
           {Value()});
 }
 
-void refresh(const Ref<Catalog>& catalog) {
+void refresh(Catalog& catalog) {
   Log& log = LkLogging::log("TalActivityModel");
   log.debug("activity: syncNowP started");
-  const Variable<bool> refreshing = catalog->state<Refreshing>().now;
+  const Variable<bool> refreshing = catalog.state<Refreshing>().now;
   refreshing.set(true);
-  ZuCatSyncStatus::syncNowP(*catalog)
+  ZuCatSyncStatus::syncNowP(catalog)
       ->observeP([refreshing, &log](const Outcome& outcome) {
         log.debug("activity: syncNowP stopped with status, data %s", outcome.toText());
         refreshing.set(false);
@@ -121,18 +121,18 @@ void refresh(const Ref<Catalog>& catalog) {
 struct Reset final : ModuleState {
   bool isDone = false;
 };
-void resetBookmarkIfWanted(const Ref<Catalog>& catalog) {
+void resetBookmarkIfWanted(Catalog& catalog) {
   if (!LkPrefs::get("debug_reset_activity_bookmark").isTrue()) return;
   if (std::exchange(Universe::current().state<Reset>().isDone, true)) return;
-  ZuCatActivity::setActivityBookmarkP(*catalog, "");
+  ZuCatActivity::setActivityBookmarkP(catalog, "");
 }
 
 /// Marks the item with this bookmark and all older ones as seen. Newer ones stay as they are.
-Running<void> markAsViewedP(Ref<Catalog> catalog, std::string bookmark) {
+Running<void> markAsViewedP(Catalog& catalog, std::string bookmark) {
   const Value latest = co_await LkReactivePromiseBridge::behaviorToPromise(
-      ZuCatActivity::activityBookmarkB(*catalog), &HxUnknown::isKnown);
+      ZuCatActivity::activityBookmarkB(catalog), &HxUnknown::isKnown);
   if (!latest.isText() || latest.text() < bookmark)
-    co_await ZuCatActivity::setActivityBookmarkP(*catalog, bookmark);
+    co_await ZuCatActivity::setActivityBookmarkP(catalog, bookmark);
 }
 
 /// Returns the number of items after the one with this bookmark; without a bookmark, the number of
@@ -147,8 +147,8 @@ Value badgeOf(const Value& bookmark, const Value& items) {
 }  // namespace
 
 Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog) {
-  resetBookmarkIfWanted(catalog);
-  refresh(catalog);
+  resetBookmarkIfWanted(*catalog);
+  refresh(*catalog);
   const Behavior<Table> items = ZuCatActivity::activityB(*catalog);
   // All items that were ever shown, by id. The user may tap an item that is no longer in the feed.
   auto seen = std::make_shared<std::map<std::string, Table, std::less<>>>();
@@ -173,7 +173,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
                                                 {&Feed::isRefreshing, refreshing->relayB()},
                                                 {&Feed::isOldEnough, isOldEnoughB()}}));
   model->addCloseAction([items] { items->close(); });
-  model->onEvent("refresh", "syncs the library now", [catalog] { refresh(catalog); });
+  model->onEvent("refresh", "syncs the library now", [catalog] { refresh(*catalog); });
   auto viewed = std::make_shared<std::string>();  // the latest bookmark that was marked here
   model->onEvent("markAsViewed(itemId)", "marks this and all older items as seen, on all devices",
                  [=](std::string_view itemId) {
@@ -182,7 +182,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
                      return Running<void>(Outcome::data(true));
                    // A newer item may still be on its way to the service.
                    *viewed = std::max(*viewed, item->second["bookmark"].toText());
-                   return markAsViewedP(catalog, *viewed);
+                   return markAsViewedP(*catalog, *viewed);
                  });
   model->onOpen("activityCollectionInfo(itemId)", "the photos of an item",
                 [=](std::string itemId) { return photosB(catalog, items, itemId); });

@@ -96,38 +96,35 @@ void addPhotoOperations(ModelMembers& model, const Ref<Catalog>& catalog, Genera
 
 // Covers.
 
-AnyBehavior coverB(const Ref<Catalog>& catalog, const std::string& albumId,
-                   const Value& otherwise) {
+Behavior<Value> coverB(const Ref<Catalog>& catalog, const std::string& albumId,
+                       const Value& otherwise) {
   return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
-      ->get()
       ->calmB(Delay::later())
-      ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
-        if (HxUnknown::isUnknown(cover)) return LkReactive::constantB();
-        if (!cover.isText()) return LkReactive::constantB({otherwise});
+      ->closingMapSwitchB([=](Value cover) -> Behavior<Value> {
+        if (HxUnknown::isUnknown(cover)) return LkReactive::constantB(Value());
+        if (!cover.isText()) return LkReactive::constantB(otherwise);
         return HxZuRenditionServer::of(*catalog).previewB(cover.text());
       });
 }
 
-AnyBehavior coverSizeB(const Ref<Catalog>& catalog, const std::string& albumId) {
-  return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
-      ->get()
-      ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
-        if (!cover.isText()) return LkReactive::constantB();
-        return ZuCatPhotoInfo::photoInfoB(*catalog, cover.text())
-            ->closingMapB([](Value info) -> Value {
-              using namespace AssetFields;
-              if (!info.isTable()) return {};
-              const Table photo = info.table();
-              const bool isCropped = croppedWidth.in(photo) && croppedHeight.in(photo);
-              return Table::list({isCropped ? croppedWidth.in(photo) : width.in(photo),
-                                  isCropped ? croppedHeight.in(photo) : height.in(photo)});
-            });
-      });
+Behavior<std::optional<Table>> coverSizeB(const Ref<Catalog>& catalog, const std::string& albumId) {
+  return ZuCatAlbums::albumCoverImageB(*catalog, albumId)->closingMapSwitchB([=](Value cover) {
+    if (!cover.isText()) return LkReactive::constantB(Value());
+    return ZuCatPhotoInfo::photoInfoB(*catalog, cover.text())->closingMapB([](Value info) -> Value {
+      using namespace AssetFields;
+      if (!info.isTable()) return {};
+      const Table photo = info.table();
+      const bool isCropped = croppedWidth.in(photo) && croppedHeight.in(photo);
+      return Table::list({isCropped ? croppedWidth.in(photo) : width.in(photo),
+                          isCropped ? croppedHeight.in(photo) : height.in(photo)});
+    });
+  });
 }
 
 /// Delays a value for which `isEmpty` is true by two seconds. It may not be correct until the
 /// index has been filled.
-AnyBehavior delayEmptyB(const AnyBehavior& source, std::function<bool(const Value&)> isEmpty) {
+Behavior<Value> delayEmptyB(const Behavior<Value>& source,
+                            std::function<bool(const Value&)> isEmpty) {
   constexpr double kDelay = 2;
   const Variable<Value> shown;
   auto changes = std::make_shared<size_t>(0);
@@ -270,11 +267,11 @@ Table settingsOf(const Settings& album) {
 }
 
 /// Resolves with the text of an e-mail that invites friends to see the album.
-Promise<Table> sharingInfoP(Ref<Catalog> catalog, std::string albumId) {
+Promise<Table> sharingInfoP(Catalog& catalog, std::string albumId) {
   const Value url =
-      co_await ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere);
+      co_await ZuCatSharing::sharedAlbumUrlP(catalog, albumId, ZuCatSharing::Link::onceThere);
   const std::string name = co_await LkReactivePromiseBridge::behaviorToPromise(
-      catalog->zuUser().firstNameB(), [](std::string_view known) { return known != "(unknown)"; });
+      catalog.zuUser().firstNameB(), [](std::string_view known) { return known != "(unknown)"; });
   co_return Table{
       {"sharedAlbumUrl", url},
       {"emailBodyText",
@@ -312,12 +309,13 @@ void addSharing(ModelMembers& model, const OpenItem& album, Generation generatio
   });
   model.onOpen("sharingInfo",
                "returns the web link, and the text of a mail that tells friends of it",
-               [=] { return AnyPromise(sharingInfoP(catalog, albumId)); });
+               [=] { return AnyPromise(sharingInfoP(*catalog, albumId)); });
 }
 
 }  // namespace
 
-AnyBehavior TalAlbumsModel::linkMessageB(const Ref<Catalog>& catalog, const std::string& albumId) {
+Behavior<std::optional<std::string>> TalAlbumsModel::linkMessageB(Catalog& catalog,
+                                                                  const std::string& albumId) {
   struct Link {
     bool isShared;
     Value url, connection;
@@ -330,9 +328,9 @@ AnyBehavior TalAlbumsModel::linkMessageB(const Ref<Catalog>& catalog, const std:
         return fromZString(
             "$$$/AlbumShare/LinkWaits/Message=Waiting for a network connection. The album gets its web link as soon as there is one.");
       },
-      {{&Link::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
-       {&Link::url, ZuCatSharing::sharedAlbumUrlB(*catalog, albumId)},
-       {&Link::connection, catalog->zuHostIsReachableB()->relayB()}});
+      {{&Link::isShared, ZuCatSharing::isAlbumSharedB(catalog, albumId)},
+       {&Link::url, ZuCatSharing::sharedAlbumUrlB(catalog, albumId)},
+       {&Link::connection, catalog.zuHostIsReachableB()->relayB()}});
 }
 
 Promise<Table> TalAlbumsModel::addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId,
@@ -341,8 +339,8 @@ Promise<Table> TalAlbumsModel::addToAlbumP(const Ref<Catalog>& catalog, std::str
       ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
 }
 
-AnyBehavior TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {
-  return ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
+Behavior<Table> TalAlbumsModel::albumNamesB(Catalog& catalog) {
+  return ZuCatAlbums::albumsDateSortedB(catalog)->closingMapB([](const Table& albums) {
     Table names;
     for (const Value& album : albums.items()) names.append(album.table()["name"]);
     return names;
@@ -399,7 +397,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
        {&Settings::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
        {&Settings::allowsDownloads,
         ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)},
-       {&Settings::linkMessage, linkMessageB(catalog, albumId)},
+       {&Settings::linkMessage, linkMessageB(*catalog, albumId)},
        {&Settings::deletedMessage, album.deletedMessageB()}}));
   addRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "renames the album", [=](std::string_view text) {

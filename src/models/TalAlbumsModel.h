@@ -31,9 +31,9 @@ Promise<Table> addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId
 
 /// Tells the user that the album's web link waits for a network connection. Absent if the album has
 /// a link, isn't shared, or if there is a connection.
-AnyBehavior linkMessageB(const Ref<Catalog>& catalog, const std::string& albumId);
+Behavior<std::optional<std::string>> linkMessageB(Catalog& catalog, const std::string& albumId);
 
 /// The names of all albums.
-AnyBehavior albumNamesB(const Ref<Catalog>& catalog);
+Behavior<Table> albumNamesB(Catalog& catalog);
 
 }  // namespace talvo::TalAlbumsModel

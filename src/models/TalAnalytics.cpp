@@ -69,11 +69,10 @@ Behavior<Value> TalAnalytics::choiceB(ZuUser& user) {
     bool isUnsent;
     Value ofDevice, ofAccount;
   };
-  return Behavior<Value>(
-      combineB([](const Source& now) { return now.isUnsent ? now.ofDevice : now.ofAccount; },
-               {{&Source::isUnsent, LkPrefs::prefB(unsentKeyFor(user))},
-                {&Source::ofDevice, LkPrefs::prefB(keyFor(user))},
-                {&Source::ofAccount, ZuUserSettings::vantrelOptInB(user)}}));
+  return combineB([](const Source& now) { return now.isUnsent ? now.ofDevice : now.ofAccount; },
+                  {{&Source::isUnsent, LkPrefs::prefB(unsentKeyFor(user))},
+                   {&Source::ofDevice, LkPrefs::prefB(keyFor(user))},
+                   {&Source::ofAccount, ZuUserSettings::vantrelOptInB(user)}});
 }
 
 void TalAnalytics::setEnabledForUser(ZuUser& user, bool isAllowed) {
@@ -85,10 +84,10 @@ void TalAnalytics::setEnabledForUser(ZuUser& user, bool isAllowed) {
 
 Ref<HxModel> TalAnalytics::makeAnalyticsModel() {
   Universe::current().state<Service>();
-  auto model = make<HxModel>(ZuAccountService::currentUserB()->closingMapSwitchB(
-      [](std::optional<Ref<ZuUser>> user) -> AnyBehavior {
+  auto model = make<HxModel>(
+      ZuAccountService::currentUserB()->closingMapSwitchB([](std::optional<Ref<ZuUser>> user) {
         HxAnalyticsService::enableTracking(false);  // until this user is known to allow it
-        if (!user) return LkReactive::constantB({false});
+        if (!user) return LkReactive::constantB(false);
         struct Source {
           bool mustAsk;
           Value choice;  // which may be made now, here or on another device

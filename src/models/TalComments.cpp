@@ -90,13 +90,12 @@ PendingError commentError() {
 
 }  // namespace
 
-Behavior<Value, Value> TalComments::numberOfCommentsB(const Ref<Catalog>& catalog,
-                                                      const std::optional<std::string>& albumId,
-                                                      const std::string& assetId) {
-  return ZuCatComments::getNumCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId));
+Behavior<std::optional<int64_t>, std::optional<int64_t>> TalComments::numberOfCommentsB(
+    Catalog& catalog, const std::optional<std::string>& albumId, const std::string& assetId) {
+  return ZuCatComments::getNumCommentsOnAssetB(catalog, assetId, sourcesFor(albumId));
 }
 
-Behavior<bool> TalComments::hasMyCommentB(const Ref<Catalog>& catalog,
+Behavior<bool> TalComments::hasMyCommentB(Catalog& catalog,
                                           const std::optional<std::string>& albumId,
                                           const std::string& assetId) {
   return numberOfCommentsB(catalog, albumId, assetId)
@@ -104,8 +103,8 @@ Behavior<bool> TalComments::hasMyCommentB(const Ref<Catalog>& catalog,
           [](const Value&, const Value& own) { return own.isNumber() && own.number() > 0; });
 }
 
-AnyBehavior TalComments::displayFavoriteCountB(const Ref<Catalog>& catalog,
-                                               const std::string& assetId) {
+Behavior<std::optional<std::string>> TalComments::displayFavoriteCountB(
+    Catalog& catalog, const std::string& assetId) {
   struct Source {
     bool isMine;
     Value count;
@@ -116,8 +115,8 @@ AnyBehavior TalComments::displayFavoriteCountB(const Ref<Catalog>& catalog,
         const bool isShown = now.count.isNumber() && now.count.number() > own;
         return isShown ? Value(now.count.toText()) : Value();
       },
-      {{&Source::isMine, ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
-       {&Source::count, ZuCatFavorites::countFavoritesB(*catalog, assetId)}});
+      {{&Source::isMine, ZuCatFavorites::isMyFavoriteB(catalog, assetId)},
+       {&Source::count, ZuCatFavorites::countFavoritesB(catalog, assetId)}});
 }
 
 Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::string& assetId,
@@ -142,7 +141,7 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
             {"preview", HxZuRenditionServer::of(*catalog).previewB(assetId)},
             {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
             {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
-            {"displayFavoriteCount", displayFavoriteCountB(catalog, assetId)},
+            {"displayFavoriteCount", displayFavoriteCountB(*catalog, assetId)},
             {"canAddComments",
              photo.untilDeletedB(
                  albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true),

@@ -20,13 +20,13 @@ Ref<HxModel> makeModel(const Ref<Catalog>& catalog, const std::string& assetId,
 /// The number of comments on the photo, and how many of these the user has written. With `albumId`,
 /// only comments that were made in this album count. Without it, or for an album of favourites, all
 /// comments on the photo count.
-Behavior<Value, Value> numberOfCommentsB(const Ref<Catalog>& catalog,
-                                         const std::optional<std::string>& albumId,
-                                         const std::string& assetId);
+Behavior<std::optional<int64_t>, std::optional<int64_t>> numberOfCommentsB(
+    Catalog& catalog, const std::optional<std::string>& albumId, const std::string& assetId);
 /// Whether the user has written any of the comments that `numberOfCommentsB` counts.
-Behavior<bool> hasMyCommentB(const Ref<Catalog>& catalog, const std::optional<std::string>& albumId,
+Behavior<bool> hasMyCommentB(Catalog& catalog, const std::optional<std::string>& albumId,
                              const std::string& assetId);
 /// The number of users who like the photo, as text. Absent if no other user likes it.
-AnyBehavior displayFavoriteCountB(const Ref<Catalog>& catalog, const std::string& assetId);
+Behavior<std::optional<std::string>> displayFavoriteCountB(Catalog& catalog,
+                                                           const std::string& assetId);
 
 }  // namespace talvo::TalComments

@@ -58,7 +58,7 @@ class Editing final : public Closeable {
   }
   std::string_view className() const noexcept override { return "TalDevelopModel"; }
 
-  AnyBehavior valueB() {
+  Behavior<Table> valueB() {
     using LkReactivePromiseBridge::promiseToBehavior;
     return LkReactive::tableB(
         Table{{"deletedMessage", photo_.deletedMessageB()},
@@ -175,7 +175,7 @@ Ref<HxModel> TalDevelopModel::make(const Ref<Catalog>& catalog, const std::strin
   model->onEvent("logInfo(info)", "adds information to the diagnostic report",
                  [editing](const Table& info) { editing->logInfo(info); });
   model->onOpen("copyPhoto", "copies the photo; returns the copy's id",
-                [=] { return PhotoChanges::copyP(catalog, assetId, albumId); });
+                [=] { return PhotoChanges::copyP(*catalog, assetId, albumId); });
   model->onOpen("requestOriginal",
                 "returns the path of the original, after downloading it if necessary",
                 [editing] { return AnyPromise(editing->requestOriginalP()); });

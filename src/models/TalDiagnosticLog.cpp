@@ -30,11 +30,10 @@ Value saveForAutomation(const Value& data) {
 }  // namespace
 
 Ref<HxModel> TalDiagnosticLog::diagnosticModel() {
-  VariableBehavior running = LkReactive::variableB(true);
-  VariableBehavior html = LkReactive::variableB(false);
-  VariableBehavior file = LkReactive::variableB(false);
-  VariableBehavior report = LkReactive::variableB(LkReactive::constantB());
-  Behavior progress = report->mapSwitchB([](AnyBehavior latest) { return latest->relayB(); });
+  const Variable<bool> running(true);
+  const Variable<Value> html(false), file(false);
+  const Variable<Behavior<double>> report(LkReactive::constantB(Value()));
+  auto progress = report->mapSwitchB([](Behavior<double> latest) { return latest->relayB(); });
 
   auto model = make<HxModel>(LkReactive::tableB(Table{{"diagnosticRunning", running},
                                                       {"progress", progress},
@@ -42,15 +41,15 @@ Ref<HxModel> TalDiagnosticLog::diagnosticModel() {
                                                       {"automationFile", file}}));
   model->onEvent("generateDiagnosticLog", "creates a new report, which takes 15 seconds",
                  [running, html, file, report, model = model.get()] {
-                   html->set(false);
+                   html.set(false);
                    auto [page, latest] = HxDiagnosticLog::generateHtmlReportP("Zorva Talvo 2");
-                   report->set(latest);
+                   report.set(latest);
                    page->mapDataP([running, html, file](Value body, Value automation) {
                          // The body is set first, so that it is there when `diagnosticRunning`
                          // becomes false.
-                         file->set(saveForAutomation(automation));
-                         html->set(body);
-                         running->set(false);
+                         file.set(saveForAutomation(automation));
+                         html.set(body);
+                         running.set(false);
                        })
                        ->runAttachedTo(model);
                  });

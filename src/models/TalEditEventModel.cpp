@@ -105,23 +105,23 @@ Value shiftOf(const Value& from, const Value& to) {
 
 /// The dates on the sheet: the photo's capture date, and the date that the user chooses.
 struct Dates {
-  explicit Dates(const AnyBehavior& photo) : captured(photo->mapB(&captureDateOf)) {}
+  explicit Dates(const Behavior<std::optional<Table>>& photo)
+      : captured(photo->mapB(&captureDateOf)) {}
   /// The chosen date; the capture date until the user has chosen one.
-  AnyBehavior shownB() const {
-    return LkReactive::callB(
-        [](const Value& chosen, const Value& captured) {
-          return chosen.isText() ? chosen : captured;
-        },
-        {chosen, captured});
+  Behavior<std::optional<std::string>> shownB() const {
+    return Behavior<std::optional<std::string>>(
+        LkReactive::callB(
+            [](const Value& own, const Value& old) { return own.isText() ? own : old; },
+            {chosen, captured}));
   }
-  const AnyBehavior captured;
-  const Variable<Value> chosen;
+  const Behavior<std::optional<std::string>> captured;
+  const Variable<std::optional<std::string>> chosen;
 };
 
 void addDateChangedEvent(HxModel& model, const Dates& dates) {
   model.onEvent("dateChanged(date)",
                 "previews a date, such as \"2026-06-12T09:30:00\", without setting it",
-                [dates](std::string_view date) { dates.chosen.set(date); });
+                [dates](const std::string& date) { dates.chosen.set(date); });
 }
 
 template <class P>
@@ -133,8 +133,8 @@ std::string dateErrorTitle() {
   return fromZString("$$$/Tumblevane/AdjustDate/ErrorTitle=Error Setting Date and Time");
 }
 
-Running<Table> photosOfTrackP(Ref<Catalog> catalog, std::string trackId, std::string grouping) {
-  const Table track = co_await ZuCatCollections::collectionInfoP(*catalog, grouping, trackId);
+Running<Table> photosOfTrackP(Catalog& catalog, std::string trackId, std::string grouping) {
+  const Table track = co_await ZuCatCollections::collectionInfoP(catalog, grouping, trackId);
   Table ids;
   for (const Value& photo : track["photos"].tableOrEmpty().items()) ids.append(photo.table()["id"]);
   if (ids.empty()) co_return Outcome::error("The track has no photos");
@@ -142,30 +142,28 @@ Running<Table> photosOfTrackP(Ref<Catalog> catalog, std::string trackId, std::st
 }
 
 /// The photo's document. Has no value without an id.
-AnyBehavior photoB(const Ref<Catalog>& catalog, const Value& id) {
-  return ZuCatPhotoInfo::photoInfoB(*catalog, id.isText() ? id.text() : "");
+Behavior<std::optional<Table>> photoB(Catalog& catalog, const Value& id) {
+  return ZuCatPhotoInfo::photoInfoB(catalog, id.isText() ? id.text() : "");
 }
 /// The document of the first photo in the list. Follows its changes.
-AnyBehavior firstOfB(const Ref<Catalog>& catalog, const Promise<Table>& photoIds) {
-  return AnyBehavior(LkReactivePromiseBridge::promiseToBehavior(AnyPromise(photoIds)))
-      ->skipErrorsB()
-      ->closingMapSwitchB([catalog](const Value& ids) -> AnyBehavior {
-        return photoB(catalog, ids.tableOrEmpty()[1]);
-      });
+Behavior<std::optional<Table>> firstOfB(const Ref<Catalog>& catalog,
+                                        const Promise<Table>& photoIds) {
+  return LkReactivePromiseBridge::promiseToBehavior(photoIds)->skipErrorsB()->closingMapSwitchB(
+      [catalog](const Value& ids) { return photoB(*catalog, ids.tableOrEmpty()[1]); });
 }
 
-Running<void> nameEventP(Ref<Catalog> catalog, Promise<Table> photoIds, std::string name) {
+Running<void> nameEventP(Catalog& catalog, Promise<Table> photoIds, std::string name) {
   const Table ids = co_await photoIds;
-  co_await (name.empty() ? ZuCatEvents::removeEventFromPhotosP(*catalog, ids)
-                         : ZuCatEvents::renameEventP(*catalog, name, ids));
+  co_await (name.empty() ? ZuCatEvents::removeEventFromPhotosP(catalog, ids)
+                         : ZuCatEvents::renameEventP(catalog, name, ids));
 }
 
 /// Sets the first photo's capture date to `date`, and moves the dates of all others by the same
 /// difference.
-Running<void> moveTrackP(Ref<Catalog> catalog, Promise<Table> photoIds, std::string date) {
+Running<void> moveTrackP(Catalog& catalog, Promise<Table> photoIds, std::string date) {
   const Table ids = co_await photoIds;
-  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog, ids[1].text());
-  co_await ZuCatDateCorrection::correctCaptureDateForTrackP(*catalog, ids,
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, ids[1].text());
+  co_await ZuCatDateCorrection::correctCaptureDateForTrackP(catalog, ids,
                                                             captureDateOf(photo).toText(), date);
 }
 
@@ -175,8 +173,8 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
                                                const std::string& trackId,
                                                const std::string& grouping) {
   // Finds the photos now, because the track gets another id when its date or event changes.
-  const Promise<Table> photoIds = photosOfTrackP(catalog, trackId, grouping);
-  const AnyBehavior first = firstOfB(catalog, photoIds);
+  const Promise<Table> photoIds = photosOfTrackP(*catalog, trackId, grouping);
+  const Behavior<std::optional<Table>> first = firstOfB(catalog, photoIds);
   const Dates dates(first);
   const bool isByEvent = grouping == "date" || grouping == "events";
 
@@ -193,7 +191,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
       "setEventName(name)", "sets the event name of all these photos; an empty name removes it",
       [=](const std::optional<std::string>& text) {
         const std::string name = LkStringUtils::trim(text.value_or(""));
-        const Running<void> named = nameEventP(catalog, photoIds, name);
+        const Running<void> named = nameEventP(*catalog, photoIds, name);
         if (name.empty())
           return reportingErrors(
               named, fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
@@ -211,7 +209,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
       [=](std::string date) {
         return moves->addP([=] {
           return reportingErrors(
-              moveTrackP(catalog, photoIds, date), dateErrorTitle(),
+              moveTrackP(*catalog, photoIds, date), dateErrorTitle(),
               fromZString(
                   "$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting the date and time on these photos."));
         });
@@ -223,7 +221,7 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
                                                 const std::string& trackId) {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"nearbyEventNames", ZuCatEvents::nearbyEventsB(*catalog, trackId)},
-            {"captureDate", photoB(catalog, assetIds[1])->closingMapB(&captureDateOf)},
+            {"captureDate", photoB(*catalog, assetIds[1])->closingMapB(&captureDateOf)},
             {"includeDateEdit", false}}));
   model->onEvent(
       "setEventName(name)", "puts the photos into this event; an empty name removes their event",
@@ -242,7 +240,7 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
 Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
   const OpenItem photo = OpenItem::photo(catalog, assetId);
-  const AnyBehavior document = ZuCatPhotoInfo::photoInfoB(*catalog, assetId);
+  const Behavior<std::optional<Table>> document = ZuCatPhotoInfo::photoInfoB(*catalog, assetId);
   const Dates dates(document);
   auto model =
       make<HxModel>(LkReactive::tableB(Table{{"deletedMessage", photo.deletedMessageB()},

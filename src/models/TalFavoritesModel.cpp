@@ -22,7 +22,7 @@ std::string TalFavoritesModel::favoritesViewPrefKey(const Catalog* catalog) {
   return "TalFavoritesViewFilter" + (catalog ? catalog->getCatalogId() : "");
 }
 
-Behavior<Value> TalFavoritesModel::curFilterB(Catalog& catalog) {
+Behavior<std::optional<std::string>> TalFavoritesModel::curFilterB(Catalog& catalog) {
   // The stored choice may have the id of another user of this device, who chose "only my own". For
   // this user, it means this user's own favourites.
   return LkPrefs::prefB(favoritesViewPrefKey(&catalog))

@@ -9,7 +9,7 @@
 namespace talvo::TalFavoritesModel {
 
 /// The id of the favourites album to show (ZuCatAlbums.h); absent until the user has chosen.
-Behavior<Value> curFilterB(Catalog& catalog);
+Behavior<std::optional<std::string>> curFilterB(Catalog& catalog);
 void setFilter(Catalog& catalog, bool isOnlyMine);
 /// Returns the name of the preference that stores the choice for a library. Without a catalog,
 /// returns the prefix of all these names.

@@ -201,12 +201,12 @@ class Info final : public Closeable {
   }
   std::string_view className() const noexcept override { return "TalLibraryInfo"; }
 
-  AnyBehavior screenB() {
+  Behavior<Table> screenB() {
     auto owner = [this](auto follow) {
-      return ZuCatUsers::catalogOwnerUserB(*catalog_)->get()->closingMapSwitchB(
-          [follow](Value owner) -> AnyBehavior {
+      return ZuCatUsers::catalogOwnerUserB(*catalog_)->closingMapSwitchB(
+          [follow](Value owner) -> Behavior<std::optional<std::string>> {
             if (auto* user = owner.as<ZuUser>()) return follow(*user);
-            return LkReactive::constantB();
+            return LkReactive::constantB(Value());
           });
     };
     return combineB(
@@ -279,7 +279,7 @@ class Info final : public Closeable {
   }
 
   Promise<void> leaveP() {
-    return TalLibraryInfo::leaveP(catalog_)->observeP(TalErrors::postOnError(
+    return TalLibraryInfo::leaveP(*catalog_)->observeP(TalErrors::postOnError(
         {.title = fromZString(
              "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorTitle=Could not leave library"),
          .message = fromZString(
@@ -325,26 +325,26 @@ class Info final : public Closeable {
 
  private:
   /// Whether the library belongs to the user. Absent until it is known.
-  AnyBehavior isOwnerB() const {
-    return ZuCatUsers::catalogOwnerIdB(*catalog_)->get()->closingMapB(
+  Behavior<std::optional<bool>> isOwnerB() const {
+    return ZuCatUsers::catalogOwnerIdB(*catalog_)->closingMapB(
         [id = user_->id()](const Value& ownerId) {
           return ownerId.isText() ? Value(ownerId == id) : Value();
         });
   }
   /// Whether files are being purged, or will be. False with the slot store, where nothing is ever
   /// purged.
-  AnyBehavior isPurgingB() const {
-    const AnyBehavior told = Wompa::isNowOrWillBePurgingB(catalog_->getCatalogId());
-    const AnyBehavior shown = told->skipErrorsB({false})->toBooleanB();
-    shown->addCloseAction([told] { told->close(); });
+  Behavior<bool> isPurgingB() const {
+    const Behavior<bool> told = Wompa::isNowOrWillBePurgingB(catalog_->getCatalogId());
+    const Behavior<bool> shown = told->skipErrorsB({false})->toBooleanB();
+    (*shown).addCloseAction([told] { told->close(); });
     return shown;
   }
 
   const Ref<ZuUser> user_;
   const Ref<Catalog> catalog_;
-  const Behavior<Value> synced_ = ZuCatUsers::catalogUsersB(*catalog_);
+  const Behavior<std::optional<Table>> synced_ = ZuCatUsers::catalogUsersB(*catalog_);
   std::string name_;
-  const Variable<Value> shownName_{Value(name_)};
+  const Variable<std::string> shownName_{name_};
   const Variable<Value> users_;  // false if the request has failed
   const Variable<bool> isRequested_{false};
   ActionSlot loading_;
@@ -384,10 +384,10 @@ AnyPromise createP(const Ref<ZuUser>& user, const ZuCatalogList::NewCatalog& lib
 
 }  // namespace
 
-Running<void> TalLibraryInfo::leaveP(Ref<Catalog> catalog) {
+Running<void> TalLibraryInfo::leaveP(Catalog& catalog) {
   const std::string email = co_await LkReactivePromiseBridge::behaviorToPromise(
-      catalog->zuUser().emailB(), [](std::string_view known) { return !known.empty(); });
-  co_await ZuCatUsers::removeUserP_knownNonOwner(*catalog, email);
+      catalog.zuUser().emailB(), [](std::string_view known) { return !known.empty(); });
+  co_await ZuCatUsers::removeUserP_knownNonOwner(catalog, email);
 }
 
 void TalLibraryInfo::reloadLists(ZuUser& user) {

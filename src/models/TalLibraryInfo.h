@@ -15,7 +15,7 @@ Ref<HxModel> catalogInfoModel(const std::string& libraryId, const std::string& n
 Ref<HxModel> createCatalogModel();
 
 /// Removes the user from a library that belongs to somebody else, like `ZuCatUsers::removeUserP`.
-Running<void> leaveP(Ref<Catalog> catalog);
+Running<void> leaveP(Catalog& catalog);
 /// Requests the lists of the user's own and shared libraries again.
 void reloadLists(ZuUser& user);
 

@@ -39,7 +39,7 @@ bool showsManyPixels() {
 }
 
 void addPictureModels(HxModel& model, const Ref<Catalog>& catalog) {
-  auto imageB = [](const AnyBehavior& image) {
+  auto imageB = [](const HxZuRenditionServer::Picture& image) {
     return LkReactive::tableB(Table{{"image", image}});
   };
   model.onOpen(
@@ -115,8 +115,8 @@ void addGridModels(HxModel& model, const Ref<Catalog>& catalog) {
 // Actions for photos.
 
 /// Stops sharing a photo by a web link. If this can't be saved, tells the user.
-Running<void> unshareP(const Ref<Catalog>& catalog, const std::string& assetId) {
-  return OpenItem::withoutItemP(catalog, ZuCatSharing::unshareAssetP(*catalog, assetId))
+Running<void> unshareP(Catalog& catalog, const std::string& assetId) {
+  return OpenItem::withoutItemP(catalog, ZuCatSharing::unshareAssetP(catalog, assetId))
       ->observeP([](const Outcome& outcome) {
         if (outcome.message() != "asset is not shared") PhotoChanges::reportIfUnsaved(outcome);
       });
@@ -221,15 +221,15 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 });
   model->onOpen("shareUrl(assetId)", "shares a photo by a web link, and returns the link",
                 [catalog](std::string assetId) {
-                  return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, false));
+                  return AnyPromise(TalLoupeModel::shareUrlRecordP(*catalog, assetId, false));
                 });
   model->onOpen("shareUrlAndCaption(assetId)",
                 "shares a photo by a web link, and returns the link and the caption",
                 [catalog](std::string assetId) {
-                  return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, true));
+                  return AnyPromise(TalLoupeModel::shareUrlRecordP(*catalog, assetId, true));
                 });
   model->onOpen("unshareAsset(assetId)", "stops sharing a photo by a web link",
-                [catalog](std::string assetId) { return unshareP(catalog, assetId); });
+                [catalog](std::string assetId) { return unshareP(*catalog, assetId); });
   model->onOpen("newUserSetup", "the first screen for new users",
                 [catalog] { return newUserSetup(catalog); });
   model->onOpen("storeLink", "returns where to get an update, as soon as the service requires one",

@@ -104,15 +104,13 @@ Table menuOf(const Menu& now) {
 Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<Catalog>& catalog,
                                                      const std::string& grouping,
                                                      const PhotoScope& scope) {
-  auto model = make<HxModel>(ZuCatCollections::rootCollectionInfoB(*catalog, grouping, scope)
-                                 ->get()
-                                 ->closingMapB(&tracksOf));
+  auto model = make<HxModel>(
+      ZuCatCollections::rootCollectionInfoB(*catalog, grouping, scope)->closingMapB(&tracksOf));
   model->onOpen("photoCounts", "the numbers of photos in these tracks and in the library", [=] {
     return LkReactive::tableB(Table{
-        {"filteredCount", ZuCatCollections::rootCollectionCountB(*catalog, grouping, scope)
-                              ->get()
-                              ->closingMapB(&orAbsent)},
-        {"totalCount", ZuCatCollections::getAssetCountB(*catalog)->get()->closingMapB(&orAbsent)}});
+        {"filteredCount",
+         ZuCatCollections::rootCollectionCountB(*catalog, grouping, scope)->closingMapB(&orAbsent)},
+        {"totalCount", ZuCatCollections::getAssetCountB(*catalog)->closingMapB(&orAbsent)}});
   });
   model->onOpen("availableViewOptions", "lists the possible groupings",
                 [catalog] { return viewMenuOptionsAvailability(catalog); });
@@ -120,7 +118,7 @@ Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<Catalog>& catalog
 }
 
 Ref<HxModel> TalLibraryTracksModel::viewMenuOptionsAvailability(const Ref<Catalog>& catalog) {
-  const Variable<Value> current;
+  const Variable<std::optional<std::string>> current;
   auto hasAnyB = [&](const char* grouping) {
     return ZuCatCollections::rootCollectionHasAnyItemsB(*catalog, grouping);
   };

@@ -21,7 +21,7 @@ class Reminder final : public ModuleState {
     computing_.clear();
     shown_.reset();
   }
-  Behavior<Value> shownB() const { return shown_->relayB(); }
+  Behavior<std::optional<Table>> shownB() const { return shown_->relayB(); }
 
   void watch(const Library& library) {
     if (auto before = std::exchange(preference_, nullptr)) before->close();
@@ -53,8 +53,8 @@ class Reminder final : public ModuleState {
         ->attachTo(computing_);
   }
 
-  std::optional<Variable<Value>> shown_ = Variable<Value>();
-  AnyBehavior preference_;
+  std::optional<Variable<std::optional<Table>>> shown_ = Variable<std::optional<Table>>();
+  Behavior<Value> preference_;
   ActionSlot computing_;
 };
 

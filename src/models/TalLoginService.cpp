@@ -36,11 +36,11 @@ struct State final : ModuleState {
     view = nullptr;
     wanted.clear();
   }
-  AnyBehavior service;
+  Behavior<Value> service;
   Promise<std::string, std::string> authUrl;  // requested again only after a failure
   Ref<HxLoginProcess> process;                // the present sign-in
   View view;                                  // of the last `initLogin`
-  AnyBehavior userWatch;
+  Behavior<User> userWatch;
   ActionSlot wanted;  // continues after the sign-in
   Log& log = LkLogging::log("TalLoginService");
 };
@@ -155,8 +155,8 @@ Running<void> followUserP(View view, std::optional<std::string> provider) {
 }
 
 /// The id of the user who is signed in, if the tokens are valid; else absent.
-Behavior<Value> validUserIdB() {
-  return ZuAccountService::ofCurrentUserB<Value>({}, [](ZuUser& user) {
+Behavior<std::optional<std::string>> validUserIdB() {
+  return ZuAccountService::ofCurrentUserB<std::optional<std::string>>({}, [](ZuUser& user) {
     return user.hasValidConnectionToZuB()->mapB(
         [id = user.id()](bool isValid) { return isValid ? Value(id) : Value(); });
   });
@@ -204,7 +204,7 @@ Ref<HxModel> TalLoginService::model() {
     return authUrlP()->mapDataP(
         [urlOf](std::string, std::string base) { return urlOf(base, IdentityUrls::kRedirect); });
   };
-  const AnyBehavior base = askAgainB(
+  const Behavior<std::optional<std::string>> base = askAgainB(
       [] { return authUrlP()->mapDataP([](std::string, std::string base) { return base; }); });
   auto urlB = [&](std::string (*urlOf)(std::string_view base, std::string_view redirect)) {
     return base->mapB([urlOf](const Value& known) {

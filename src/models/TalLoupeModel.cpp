@@ -39,15 +39,15 @@ Promise<Value> ifKnownP(AnyPromise promise) {
 
 /// Resolves with a message that the original hasn't been uploaded yet, and from which device if
 /// that is known.
-Promise<std::string> waitingForP(Ref<Catalog> catalog, std::string assetId, const char* withDevice,
+Promise<std::string> waitingForP(Catalog& catalog, std::string assetId, const char* withDevice,
                                  const char* withoutDevice) {
-  const Value device = co_await ifKnownP(ZuCatImport::getImportDeviceForPhotoP(*catalog, assetId));
+  const Value device = co_await ifKnownP(ZuCatImport::getImportDeviceForPhotoP(catalog, assetId));
   co_return device.isText() ? fromZString(withDevice, device) : fromZString(withoutDevice);
 }
 
 /// Resolves with {true}, or with {false, reason for the user}.
-Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
-  const Outcome available = co_await settled(ZuCatOriginals::originalAvailableP(*catalog, assetId));
+Promise<Table> canDevelopP(Catalog& catalog, std::string assetId) {
+  const Outcome available = co_await settled(ZuCatOriginals::originalAvailableP(catalog, assetId));
   if (!available.isData())
     co_return Outcome::error(fromZString(
         "$$$/LoupeView/OriginalError=An error occurred while fetching your photo. Please try again."));
@@ -58,7 +58,7 @@ Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
              catalog, assetId,
              "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageWithDevice=Before you can develop this photo, Talvo needs to finish uploading the original from ^1. Make sure Talvo is open on that device to complete the upload.",
              "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageNoDevice=Before you can develop this photo, Talvo needs to finish uploading the original from the device it was imported on. Make sure Talvo is open on that device to complete the upload.")});
-  const auto [can, reason] = co_await ZuCatPhotoInfo::canDevelopP(*catalog, assetId);
+  const auto [can, reason] = co_await ZuCatPhotoInfo::canDevelopP(catalog, assetId);
   if (can) co_return Table::list({true});
   co_return Table::list(
       {false,
@@ -71,7 +71,7 @@ Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
 
 /// Whether the photo can be edited (see `canDevelopP`), kept up to date: asks again when the
 /// original becomes available.
-AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
+Behavior<Table> canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
   auto whereIsOriginal = [](const Value& info) {
     const Table photo = info.tableOrEmpty();
     return ZuCatOriginals::originalAvailable(photo, PhotoFiles::Where::anywhere)
@@ -79,7 +79,7 @@ AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId)
                : Value(AssetFields::importedOnDevice.in(photo));
   };
   return askWithEachB(ZuCatPhotoInfo::photoInfoB(*catalog, assetId)->closingMapB(whereIsOriginal),
-                      [=] { return canDevelopP(catalog, assetId); });
+                      [=] { return canDevelopP(*catalog, assetId); });
 }
 
 struct Byline {
@@ -112,7 +112,7 @@ HxZuVideoAuth::Video videoOf(const Ref<Catalog>& catalog, const std::string& ass
 constexpr const char* kNoOriginal = "noOriginal";
 
 /// Tells the user why the photo can't be copied yet: its original hasn't been uploaded.
-Running<void> refuseCopyP(Ref<Catalog> catalog, std::string assetId) {
+Running<void> refuseCopyP(Catalog& catalog, std::string assetId) {
   const std::string message = co_await waitingForP(
       catalog, assetId,
       "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageWithDevice=Before you can duplicate this photo, Talvo needs to finish uploading the original from ^1. Make sure Talvo is open on that device to complete the upload.",
@@ -122,19 +122,19 @@ Running<void> refuseCopyP(Ref<Catalog> catalog, std::string assetId) {
                    .message = message});
 }
 
-Running<std::string> copyIfUploadedP(Ref<Catalog> catalog, std::string assetId,
+Running<std::string> copyIfUploadedP(Catalog& catalog, std::string assetId,
                                      std::optional<std::string> albumId) {
-  const Outcome available = co_await settled(ZuCatOriginals::originalAvailableP(*catalog, assetId));
+  const Outcome available = co_await settled(ZuCatOriginals::originalAvailableP(catalog, assetId));
   if (available.isData() && available[0] == true)
     co_return PhotoChanges::copyP(catalog, assetId, albumId);
   co_return Outcome::error(kNoOriginal);
 }
 
 Running<std::string> duplicateP(const OpenItem& photo, const std::optional<std::string>& albumId) {
-  return photo.useP([&] { return copyIfUploadedP(photo.catalog(), photo.id(), albumId); })
+  return photo.useP([&] { return copyIfUploadedP(*photo.catalog(), photo.id(), albumId); })
       ->observeP([photo](const Outcome& outcome) {
         if (outcome.isError() && outcome.message() == kNoOriginal) {
-          refuseCopyP(photo.catalog(), photo.id());
+          refuseCopyP(*photo.catalog(), photo.id());
         } else {
           PhotoChanges::postOnError(PhotoChanges::copyError())(outcome);
         }
@@ -142,8 +142,8 @@ Running<std::string> duplicateP(const OpenItem& photo, const std::optional<std::
 }
 
 /// Resolves with a JPEG of the photo and its caption.
-Promise<Table> previewAndCaptionP(Ref<Catalog> catalog, std::string assetId) {
-  const Value caption = co_await ifKnownP(ZuCatCaptions::getAssetCaptionP(*catalog, assetId));
+Promise<Table> previewAndCaptionP(Catalog& catalog, std::string assetId) {
+  const Value caption = co_await ifKnownP(ZuCatCaptions::getAssetCaptionP(catalog, assetId));
   const Value data = co_await TalPhotoActions::jpegToShareP(catalog, assetId);
   co_return Table{{"data", data}, {"caption", caption}};
 }
@@ -170,8 +170,8 @@ AnyPromise saveP(const OpenItem& photo, const std::optional<std::string>& folder
 }
 
 /// Sets the photo's caption. Also fails if the user is signed out during the write.
-Running<void> setCaptionP(Ref<Catalog> catalog, std::string assetId, std::string text) {
-  co_await ZuCatCaptions::setAssetCaptionP(*catalog, assetId, text);
+Running<void> setCaptionP(Catalog& catalog, std::string assetId, std::string text) {
+  co_await ZuCatCaptions::setAssetCaptionP(catalog, assetId, text);
 }
 
 Running<void> unshareP(const OpenItem& photo) {
@@ -197,11 +197,11 @@ void addPhotoChanges(HxModel& model, const OpenItem& photo,
         ->observeP(&PhotoChanges::reportIfUnsaved);
   });
   model.onEvent("deleteAssetFromLibrary", "deletes the photo",
-                [=] { return PhotoChanges::deleteP(catalog, Table::list({assetId})); });
+                [=] { return PhotoChanges::deleteP(*catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "sets the caption; an empty text removes it",
                 [=](std::optional<std::string> text) {
                   return photo
-                      .changeP([&] { return setCaptionP(catalog, assetId, text.value_or("")); })
+                      .changeP([&] { return setCaptionP(*catalog, assetId, text.value_or("")); })
                       ->observeP(&PhotoChanges::reportIfUnsaved);
                 });
   model.onEvent("disableSharing", "stops sharing the photo by a web link",
@@ -240,10 +240,10 @@ void addPhotoActions(HxModel& model, const OpenItem& photo,
   model.onOpen(
       "shareUrlAndCaption", "shares the photo by a web link, and returns the link and the caption",
       [=] {
-        return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, /*withCaption=*/true));
+        return AnyPromise(TalLoupeModel::shareUrlRecordP(*catalog, assetId, /*withCaption=*/true));
       });
   model.onOpen("shareDataAndCaption", "returns the photo as a JPEG to share, with its caption",
-               [=] { return AnyPromise(previewAndCaptionP(catalog, assetId)); });
+               [=] { return AnyPromise(previewAndCaptionP(*catalog, assetId)); });
   model.onOpen("unshare", "stops sharing the photo by a web link, and waits until that is done",
                [photo] { return unshareP(photo); });
 }
@@ -264,12 +264,12 @@ Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Ref<Catalog>& catalog,
                    "$$$/AssetShare/Error/Message=Something went wrong enabling sharing for this item. Please check your network connection or try again later.")}))));
 }
 
-Promise<Table> TalLoupeModel::shareUrlRecordP(Ref<Catalog> catalog, std::string assetId,
+Promise<Table> TalLoupeModel::shareUrlRecordP(Catalog& catalog, std::string assetId,
                                               bool withCaption) {
   Table record;
   if (withCaption)
-    record.set("caption", co_await ifKnownP(ZuCatCaptions::getAssetCaptionP(*catalog, assetId)));
-  const auto [url, wasShared] = co_await assetShareUrlP(catalog, assetId);
+    record.set("caption", co_await ifKnownP(ZuCatCaptions::getAssetCaptionP(catalog, assetId)));
+  const auto [url, wasShared] = co_await assetShareUrlP(Ref(&catalog), assetId);
   record.set("shareUrl", url);
   record.set("wasAlreadyShared", wasShared);
   co_return record;
@@ -316,10 +316,10 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       {"canFavorite", untilDeletedB(true)},
       {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
       {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
-      {"displayFavoriteCount", TalComments::displayFavoriteCountB(catalog, assetId)},
+      {"displayFavoriteCount", TalComments::displayFavoriteCountB(*catalog, assetId)},
       {"canComment", untilDeletedB(true)},
-      {"commentCount", TalComments::numberOfCommentsB(catalog, albumId, assetId)},
-      {"hasMyComment", TalComments::hasMyCommentB(catalog, albumId, assetId)},
+      {"commentCount", TalComments::numberOfCommentsB(*catalog, albumId, assetId)},
+      {"hasMyComment", TalComments::hasMyCommentB(*catalog, albumId, assetId)},
       {"canCaption", untilDeletedB(true)},
       {"captionText", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},
       {"caption", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},

@@ -23,7 +23,7 @@ Ref<HxModel> make(const Ref<Catalog>& catalog, const std::string& assetId,
 Promise<Value, bool> assetShareUrlP(const Ref<Catalog>& catalog, const std::string& assetId);
 /// Shares the photo if needed, as `assetShareUrlP` does. Resolves with a record of `shareUrl` (its
 /// web address), `wasAlreadyShared` and, if requested, the `caption`.
-Promise<Table> shareUrlRecordP(Ref<Catalog> catalog, std::string assetId, bool withCaption);
+Promise<Table> shareUrlRecordP(Catalog& catalog, std::string assetId, bool withCaption);
 /// Resolves with the data that a player needs for the video. Errors that the user should be told of
 /// (transfers/HxZuVideoAuth.h) are messages for the user; others stay as they are.
 AnyPromise streamingPlaybackP(const Ref<Catalog>& catalog, const std::string& assetId);

@@ -15,9 +15,9 @@ Ref<HxModel> TalOneUpViewModel::makeOneUpViewModel(const Ref<Catalog>& catalog,
       Table{{"deletedMessage", photo.deletedMessageB()},
             {"hideSocialElements", hideSocialElements},
             {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
-            {"displayFavoriteCount", TalComments::displayFavoriteCountB(catalog, assetId)},
-            {"commentCount", TalComments::numberOfCommentsB(catalog, albumId, assetId)},
-            {"hasMyComment", TalComments::hasMyCommentB(catalog, albumId, assetId)}}));
+            {"displayFavoriteCount", TalComments::displayFavoriteCountB(*catalog, assetId)},
+            {"commentCount", TalComments::numberOfCommentsB(*catalog, albumId, assetId)},
+            {"hasMyComment", TalComments::hasMyCommentB(*catalog, albumId, assetId)}}));
   PhotoChanges::addToggleFavoriteEvent(*model, photo);
   return model;
 }

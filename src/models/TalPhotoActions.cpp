@@ -76,7 +76,7 @@ Promise<Table> readyToShareP(Ref<Catalog> catalog, Table assetIds, Variable<doub
     return ZuCatCaptions::getAssetCaptionP(*catalog, id);
   };
   auto previewP = [=, done = std::make_shared<double>(0)](std::string id) {
-    return TalPhotoActions::jpegToShareP(catalog, id)->observeP([=](const Outcome& outcome) {
+    return TalPhotoActions::jpegToShareP(*catalog, id)->observeP([=](const Outcome& outcome) {
       if (outcome.isData()) progress.set(++*done / static_cast<double>(assetIds.length()));
     });
   };
@@ -99,29 +99,28 @@ PendingError nameTakenError(const std::string& name) {
           name)};
 }
 
-Running<std::string> createAlbumP(Ref<Catalog> catalog, std::string name, Table assetIds) {
+Running<std::string> createAlbumP(Catalog& catalog, std::string name, Table assetIds) {
   const std::string trimmed = LkStringUtils::trim(name);
   if (trimmed.empty()) co_return Outcome::error("InvalidName");
   const std::string album =
-      co_await OpenItem::withoutItemP(catalog, ZuCatAlbums::createAlbumP(*catalog, trimmed))
+      co_await OpenItem::withoutItemP(catalog, ZuCatAlbums::createAlbumP(catalog, trimmed))
           ->observeP([trimmed](const Outcome& created) {
             if (created.isError())
               TalErrors::post(created.message() == "NameExists"
                                   ? nameTakenError(trimmed)
                                   : OpenItem::errorFor(created, AlbumErrors::createError()));
           });
-  co_await OpenItem::withoutItemP(catalog,
-                                  ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds))
+  co_await OpenItem::withoutItemP(catalog, ZuCatAlbums::addAssetsToAlbumP(catalog, album, assetIds))
       ->observeP(PhotoChanges::postOnError(AlbumErrors::addError()));
   co_return album;
 }
 
 /// Shares an album and resolves with its web address.
-Promise<Value> shareAlbumP(Ref<Catalog> catalog, std::string albumId) {
-  co_await OpenItem::album(catalog, albumId).changeP([&] {
-    return ZuCatSharing::shareAlbumP(*catalog, albumId);
+Promise<Value> shareAlbumP(Catalog& catalog, std::string albumId) {
+  co_await OpenItem::album(Ref(&catalog), albumId).changeP([&] {
+    return ZuCatSharing::shareAlbumP(catalog, albumId);
   });
-  co_return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere);
+  co_return ZuCatSharing::sharedAlbumUrlP(catalog, albumId, ZuCatSharing::Link::onceThere);
 }
 
 }  // namespace
@@ -158,16 +157,16 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
 
 Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Table& assetIds) {
   const Variable<double> progress(0);
-  const AnyBehavior shown =
+  const Behavior<Table> shown =
       LkReactivePromiseBridge::promiseToBehavior(readyToShareP(catalog, assetIds, progress));
   auto model = make<HxModel>(LkReactive::tableB(Table{{"progress", progress}, {"result", shown}}));
   model->onEvent("cancelSharing", "stops preparing the photos", [shown] { shown->close(); });
   return model;
 }
 
-Promise<Value> TalPhotoActions::jpegToShareP(Ref<Catalog> catalog, std::string assetId) {
-  const Outcome jpeg = co_await settled(OpenItem::photo(catalog, assetId).useP([&] {
-    return HxZuRenditionServer::of(*catalog).encodedPreviewP(assetId);
+Promise<Value> TalPhotoActions::jpegToShareP(Catalog& catalog, std::string assetId) {
+  const Outcome jpeg = co_await settled(OpenItem::photo(Ref(&catalog), assetId).useP([&] {
+    return HxZuRenditionServer::of(catalog).encodedPreviewP(assetId);
   }));
   if (jpeg.isData() && jpeg[0].isTrue()) co_return jpeg[0];
   LkLogging::log("TalPhotoActions").warn("There is no JPEG to share of %s: %s", assetId, jpeg[0]);
@@ -181,7 +180,7 @@ Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {
   struct Source {
     Value isUploading, imports;
   };
-  const AnyBehavior work = combineB(
+  const Behavior<Value> work = combineB(
       [](const Source& now) {
         if (HxUnknown::isUnknown(now.imports)) return Value();
         return now.imports.isTable() ? Value(true) : now.isUploading;
@@ -202,40 +201,40 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
           [catalog](Table ids) { return ZuCatSelection::clearSelectedPhotosP(*catalog, ids); })
       ->runUntilDone();
   const Variable<Table> assets{Table()};
-  const Variable<Value> result;
+  const Variable<std::optional<std::string>> result;
   auto canDelete = assets->mapSwitchB([=](const Table& ids) {
     return ZuCatDeletion::canDeletePhotosB(*catalog, ids, limit.value_or(50));
   });
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"canDelete", canDelete->get()->filterB(&HxUnknown::isKnown, {false})->toBooleanB()},
+      Table{{"canDelete", canDelete->filterB(&HxUnknown::isKnown, {false})->toBooleanB()},
             {"result", result}}));
   model->onEvent("setAssets(assetIds)", "tells Talvo which photos are selected",
                  [assets](std::optional<Table> ids) { assets.set(ids.value_or(Table())); });
   model->onEvent("deleteAssets(assetIds)", "deletes photos", [=](const Table& ids) {
-    return PhotoChanges::deleteP(catalog, ids)->observeP([result](const Outcome& outcome) {
-      result.set(Value(outcome.status()));
+    return PhotoChanges::deleteP(*catalog, ids)->observeP([result](const Outcome& outcome) {
+      result.set(std::string(outcome.status()));
     });
   });
   return model;
 }
 
 Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
-  const Variable<Value> sharedAlbum{Value()};
-  auto linkMessageB = [catalog](const Value& albumId) {
-    return albumId.isText() ? TalAlbumsModel::linkMessageB(catalog, albumId.toText())
-                            : LkReactive::constantB();
+  const Variable<std::optional<std::string>> sharedAlbum(std::nullopt);
+  auto linkMessageB = [catalog](const Value& albumId) -> Behavior<std::optional<std::string>> {
+    if (!albumId.isText()) return LkReactive::constantB(Value());
+    return TalAlbumsModel::linkMessageB(*catalog, albumId.toText());
   };
-  auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)},
-            {"linkMessage", sharedAlbum->get()->closingMapSwitchB(linkMessageB)}}));
+  auto model = make<HxModel>(
+      LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(*catalog)},
+                               {"linkMessage", sharedAlbum->closingMapSwitchB(linkMessageB)}}));
   model->onOpen(
       "createAlbum(name, assetIds)", "creates an album with these photos, and returns its id",
-      [catalog](std::string name, Table ids) { return createAlbumP(catalog, name, ids); });
+      [catalog](std::string name, Table ids) { return createAlbumP(*catalog, name, ids); });
   model->onOpen(
       "shareAlbum(albumId)", "shares an album by a web link, and returns the link",
       [=](std::string albumId) {
         sharedAlbum.set(albumId);
-        return AnyPromise(shareAlbumP(catalog, albumId)
+        return AnyPromise(shareAlbumP(*catalog, albumId)
                               ->observeP(AlbumErrors::postOnError(AlbumErrors::Generation::classic,
                                                                   AlbumErrors::shareError(), "")));
       });

@@ -24,7 +24,7 @@ Ref<HxModel> photoExporting(const Ref<Catalog>& catalog, const Table& assetIds);
 /// has a record for each photo's id: `preview`, a JPEG, and `caption`.
 Ref<HxModel> photoSharing(const Ref<Catalog>& catalog, const Table& assetIds);
 /// Resolves with a JPEG of one photo for sharing. Errors are messages for the user.
-Promise<Value> jpegToShareP(Ref<Catalog> catalog, std::string assetId);
+Promise<Value> jpegToShareP(Catalog& catalog, std::string assetId);
 
 /// Resolves with whether photos are being uploaded or imported.
 Promise<bool> hasOngoingCatalogWorkP(Catalog& catalog);

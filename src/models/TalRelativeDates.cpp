@@ -105,10 +105,10 @@ std::string TalRelativeDates::longDate(std::string_view stamp, Older older) {
   return relative(stamp, older, kLong);
 }
 
-AnyBehavior TalRelativeDates::minuteB() {
-  return LkReactiveTimer::repeatingE(kMinute)
-      ->closingMapE([](Value) { return LkDate::timeNow(); })
-      ->closingHoldB();
+Behavior<double> TalRelativeDates::minuteB() {
+  return Behavior<double>(LkReactiveTimer::repeatingE(kMinute)
+                              ->closingMapE([](Value) { return LkDate::timeNow(); })
+                              ->closingHoldB());
 }
 
 }  // namespace talvo

@@ -17,6 +17,6 @@ std::string shortDate(std::string_view stamp, Older older = Older::dated);
 std::string longDate(std::string_view stamp, Older older = Older::dated);
 
 /// Changes every minute, for screens that show such texts.
-AnyBehavior minuteB();
+Behavior<double> minuteB();
 
 }  // namespace talvo::TalRelativeDates

@@ -26,9 +26,10 @@ using TableView::section;
 using ZuAccountService::currentUser;
 using ZuAccountService::ofCurrentUserB;
 using User = std::optional<Ref<ZuUser>>;
+using Text = std::optional<std::string>;
 
 /// The name of the provider with which the user has signed in.
-AnyBehavior loginTypeB() {
+Behavior<std::string> loginTypeB() {
   struct Source {
     bool isSignedIn;
     Value service;
@@ -47,10 +48,10 @@ AnyBehavior loginTypeB() {
        {&Source::service, LkPrefs::prefB("authentication_service")}});
 }
 
-AnyBehavior emailB() {
-  return ofCurrentUserB<Value>({}, [](ZuUser& user) { return user.emailB(); });
+Behavior<Text> emailB() {
+  return ofCurrentUserB<Text>({}, [](ZuUser& user) { return user.emailB(); });
 }
-AnyBehavior optInB() { return ofCurrentUserB<Value>({}, TalAnalytics::choiceB); }
+Behavior<Value> optInB() { return ofCurrentUserB<Value>({}, TalAnalytics::choiceB); }
 
 struct Libraries {
   Value chosen, owned, shared;
@@ -78,19 +79,18 @@ Value destinationOf(const Libraries& now) {
   const bool areKnown = now.owned.isTable() && now.shared.isTable();
   return areKnown || !now.chosen.isText() ? Value() : Table{{"id", now.chosen}};
 }
-AnyBehavior destinationB(const Ref<ZuUser>& user) {
+Behavior<std::optional<Table>> destinationB(const Ref<ZuUser>& user) {
   return combineB(&destinationOf, librariesOf(user));
 }
 
 /// Returns one text if the source's value is true, or else the other.
-AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& ifNot) {
+Behavior<Text> eitherB(const Behavior<Value>& source, const Text& ifSet, const Text& ifNot) {
   return source->closingMapB([=](Value value) { return value.isTrue() ? ifSet : ifNot; });
 }
 /// Returns one text if a library is chosen for automatic import, or else the other.
-AnyBehavior autoImportTextB(const Value& ifSet, const Value& ifNot) {
-  return ofCurrentUserB<Value>("", [=](ZuUser& user) {
-    return Behavior<Value>(eitherB(destinationB(Ref(&user)), ifSet, ifNot));
-  });
+Behavior<Text> autoImportTextB(const Text& ifSet, const Text& ifNot) {
+  return ofCurrentUserB<Text>(
+      "", [=](ZuUser& user) { return eitherB(destinationB(Ref(&user)), ifSet, ifNot); });
 }
 
 /// Returns the address of a page on the web site of the maker ("maker") or of the product
@@ -189,24 +189,22 @@ Table importAndUploadScreen(const Value& name, bool isChosen, bool isSignedIn = 
 }
 
 Behavior<Table> importAndUploadB(ZuUser& user) {
-  return Behavior<Table>(
-      destinationB(Ref(&user))
-          ->closingMapSwitchB([user = Ref(&user)](Value destination) -> AnyBehavior {
-            if (!destination.isTable())
-              return LkReactive::constantB({importAndUploadScreen(
-                  fromZString("$$$/Settings/ThisDevice/AutoImport/DoNotImport=None"),
-                  /*isChosen=*/false)});
-            const Table listed = destination.table();
-            auto library = make<ZuCatalogService>(listed["id"].text(), user);
-            // A library that was never open on this device doesn't know its name yet. Then the name
-            // comes from the list.
-            AnyBehavior named = library->shared()->nameB()->closingMapB([=](Value name) {
-              return importAndUploadScreen(name.isText() ? name : listed["name"],
-                                           /*isChosen=*/true);
+  return destinationB(Ref(&user))
+      ->closingMapSwitchB([user = Ref(&user)](const std::optional<Table>& listed) {
+        if (!listed)
+          return LkReactive::constantB(importAndUploadScreen(
+              fromZString("$$$/Settings/ThisDevice/AutoImport/DoNotImport=None"),
+              /*isChosen=*/false));
+        auto library = make<ZuCatalogService>((*listed)["id"].text(), user);
+        // A library that was never open on this device doesn't know its name yet. Then the name
+        // comes from the list.
+        const Behavior<Table> named =
+            library->shared()->nameB()->closingMapB([name = (*listed)["name"]](Value known) {
+              return importAndUploadScreen(known.isText() ? known : name, /*isChosen=*/true);
             });
-            named->addCloseAction([library] { library->close(); });
-            return named;
-          }));
+        (*named).addCloseAction([library] { library->close(); });
+        return named;
+      });
 }
 
 Table autoImportCatalogScreen(const Libraries& now) {
@@ -265,7 +263,7 @@ Ref<HxModel> TalSettings::loginInfoModel() {
       {section(fromZString("$$$/Settings/LoginInfo/AccountDetails=Account Details"),
                {Table{{"title", fromZString("$$$/Settings/LoginInfo/Name=Name")},
                       {"valueTitle",
-                       ofCurrentUserB<Value>({}, [](ZuUser& user) { return user.fullNameB(); })}},
+                       ofCurrentUserB<Text>({}, [](ZuUser& user) { return user.fullNameB(); })}},
                 Table{{"title", loginTypeB()}, {"valueTitle", emailB()}}}),
        section({},
                {Table{{"cellId", "destructiveButton"},
@@ -316,7 +314,7 @@ Ref<HxModel> TalSettings::importAndUploadModel() {
 
 Ref<HxModel> TalSettings::autoImportCatalogModel() {
   auto model = make<HxModel>(ofCurrentUserB(autoImportCatalogScreen({}), [](ZuUser& user) {
-    return Behavior<Table>(combineB(&autoImportCatalogScreen, librariesOf(Ref(&user))));
+    return combineB(&autoImportCatalogScreen, librariesOf(Ref(&user)));
   }));
   addSelectCatalogEvent(*model);
   return model;

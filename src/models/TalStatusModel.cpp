@@ -52,21 +52,21 @@ const SyncProblem* problemOf(const Value& status) {
 /// The overall state of the sync: a record of `status` and the number of `conflicts`. The status is
 /// the name of a problem, "conflicts", "syncing" or "ok". It is "unknown" for a moment, until the
 /// sync has started.
-AnyBehavior overallB(const Ref<Catalog>& catalog) {
+Behavior<Table> overallB(const Ref<Catalog>& catalog) {
   struct Source {
     bool hasUploadError, hasDownloadError, isSignedIn;
     Value cantAccessReason, isAvailable, conflicts, isUploading;
     bool isDownloading;
   };
   return combineB(
-      [catalog = Weak(catalog.get())](const Source& now) {
+      [catalog](const Source& now) {
         auto is = [&](const Value& status) {
           return Table{{"status", status}, {"conflicts", now.conflicts}};
         };
         if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false) {
           if (!now.isSignedIn) return is("signedOut");
           if (now.cantAccessReason.isText()) return is(now.cantAccessReason);
-          return is(catalog && isDeviceFull(*catalog.get()) ? "full" : "error");
+          return is(isDeviceFull(*catalog) ? "full" : "error");
         }
         if (now.conflicts.isNumber() && now.conflicts.number() > 0) return is("conflicts");
         if (now.isUploading.isTrue() || now.isDownloading) return is("syncing");
@@ -75,7 +75,7 @@ AnyBehavior overallB(const Ref<Catalog>& catalog) {
       {{&Source::hasUploadError, ZuCatErrors::uploadErrorB(*catalog)},
        {&Source::hasDownloadError, ZuCatErrors::downloadErrorB(*catalog)},
        {&Source::isSignedIn, catalog->zuUser().hasValidConnectionToZuB()},
-       {&Source::cantAccessReason, cantAccessReasonB(catalog)},
+       {&Source::cantAccessReason, cantAccessReasonB(*catalog)},
        {&Source::isAvailable, ZuCatSyncStatus::serviceAvailableB(*catalog)},
        {&Source::conflicts, ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},
        {&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(*catalog)},
@@ -156,7 +156,7 @@ double combined(const std::optional<Progress>& down, const std::optional<Progres
 }
 
 /// Joins the two values of a progress in a list.
-AnyBehavior pairB(const Behavior<Value, Value>& progress) {
+Behavior<Table> pairB(const Behavior<Value, Value>& progress) {
   return progress->closingMapB([](Value fraction, Value weight) {
     return Table::list({fraction, weight});
   });
@@ -238,13 +238,14 @@ Table resolutionOf(const Conflict& now) {
 
 /// The authors and times of both versions of a photo with a conflict. Updated if one of them is
 /// edited again.
-AnyBehavior changeDetailsB(const Ref<Catalog>& catalog, const std::string& assetId) {
+Behavior<std::optional<Table>> changeDetailsB(const Ref<Catalog>& catalog,
+                                              const std::string& assetId) {
   auto detailsP = [=] {
     return ZuCatConflicts::getChangeDetailsP(*catalog, assetId)->mapP([](const Outcome& outcome) {
       return Outcome::data(outcome.isData() ? outcome[0] : Value());
     });
   };
-  const AnyBehavior conflict =
+  const Behavior<Value> conflict =
       catalog->docStore().fieldValueB(Document::kAsset, assetId, Document::conflict.path());
   return askWithEachB(conflict->filterB([](const Value& now) { return now.isTable(); }), detailsP);
 }
@@ -257,11 +258,10 @@ void reportIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outco
                                    : PhotoChanges::saveError())(outcome);
 }
 
-Running<void> resolveP(Ref<Catalog> catalog, std::string assetId,
-                       ZuCatConflicts::ResolveWith choice) {
+Running<void> resolveP(Catalog& catalog, std::string assetId, ZuCatConflicts::ResolveWith choice) {
   if (choice == ZuCatConflicts::ResolveWith::fork)
-    co_await HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId);
-  co_await ZuCatConflicts::resolveConflictP(*catalog, assetId, choice);
+    co_await HxZuRenditionServer::of(catalog).prepareForCopyP(assetId);
+  co_await ZuCatConflicts::resolveConflictP(catalog, assetId, choice);
 }
 
 Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& assetId) {
@@ -279,7 +279,7 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
                    const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
                    return OpenItem::photo(catalog, id)
-                       .useP([&] { return resolveP(catalog, id, choice); })
+                       .useP([&] { return resolveP(*catalog, id, choice); })
                        ->observeP([=](const Outcome& outcome) {
                          isResolving.set(false);
                          reportIfUnresolved(choice, outcome);

@@ -51,10 +51,10 @@ struct State final : ModuleState {
   }
   void releaseObjects() override { users = pushToken = reload = skippedFiles = nullptr; }
   // Each of these follows the current user.
-  AnyBehavior users;
-  AnyBehavior pushToken;
-  AnyBehavior reload;
-  AnyBehavior skippedFiles;  // of the user with this id
+  Behavior<User> users;
+  Behavior<User> pushToken;
+  Behavior<User> reload;
+  Behavior<Value> skippedFiles;  // of the user with this id
   std::string lastUserId;
   unsigned signOuts = 0;
   Log& log = LkLogging::log("TalZuAccountService");
@@ -63,7 +63,7 @@ struct State final : ModuleState {
 /// Calls `action` for the current user, and for each user who signs in later. Replaces the previous
 /// action in the slot.
 template <class F>
-void forEachUser(AnyBehavior& slot, F action) {
+void forEachUser(Behavior<User>& slot, F action) {
   if (slot) slot->close();
   slot = ZuAccountService::currentUserB()->onDataB([action](User user) {
     if (user) action(**user);
@@ -109,7 +109,7 @@ AnyPromise acceptInvitationP(const std::string& libraryId) {
 
 Running<void> declineP(Ref<ZuUser> user, std::string libraryId) {
   const auto catalog = Catalog::openDirectly(libraryId, user);
-  const Outcome left = co_await settled(TalLibraryInfo::leaveP(catalog));
+  const Outcome left = co_await settled(TalLibraryInfo::leaveP(*catalog));
   catalog->close();
   co_await left;
   TalLibraryInfo::reloadLists(*user);
@@ -125,7 +125,7 @@ AnyPromise declineInvitationP(const std::string& libraryId) {
       ->runUntilDoneP();
 }
 
-AnyBehavior ownerNameB(const Ref<ZuUser>& user, const Value& libraryId) {
+Behavior<std::optional<std::string>> ownerNameB(const Ref<ZuUser>& user, const Value& libraryId) {
   return askAgainB([=] {
     return ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapDataP([](const Table& users) {
       for (const Value& member : users.items())
@@ -138,7 +138,7 @@ AnyBehavior ownerNameB(const Ref<ZuUser>& user, const Value& libraryId) {
 
 bool isAccepted(const Value& library) { return library.table()["acceptedInvite"].isTrue(); }
 
-Behavior<Value> acceptedB(ZuUser& user) {
+Behavior<std::optional<Table>> acceptedB(ZuUser& user) {
   return ZuCatalogList::catalogsSharedWithUserB(user)->mapB([](Value list) -> Value {
     if (!list.isTable()) return {};
     Table accepted;
@@ -148,10 +148,10 @@ Behavior<Value> acceptedB(ZuUser& user) {
   });
 }
 
-Behavior<Value> invitationsB(ZuUser& user) {
-  return Behavior<Value>(AnyBehavior(ZuCatalogList::catalogsSharedWithUserB(user)->mapSwitchB(
-      [user = Ref(&user)](Value list) -> AnyBehavior {
-        if (!list.isTable()) return LkReactive::constantB();
+Behavior<std::optional<Table>> invitationsB(ZuUser& user) {
+  return ZuCatalogList::catalogsSharedWithUserB(user)->mapSwitchB(
+      [user = Ref(&user)](Value list) -> Behavior<std::optional<Table>> {
+        if (!list.isTable()) return LkReactive::constantB(Value());
         Table invitations;
         for (const Value& library : list.table().items()) {
           if (isAccepted(library)) continue;
@@ -160,7 +160,7 @@ Behavior<Value> invitationsB(ZuUser& user) {
           invitations.append(invitation);
         }
         return LkReactive::tableB(invitations);
-      })));
+      });
 }
 
 }  // namespace
@@ -217,13 +217,13 @@ std::optional<std::string> TalZuAccountService::defaultCatalog() {
 
 Ref<HxModel> TalZuAccountService::appStateModel() {
   State& state = State::current();
-  auto model = make<HxModel>(
-      LkReactive::tableB(Table{{"currentUserId", ZuAccountService::currentUserIdB()},
-                               {"hasValidLogin", hasValidLoginB()},
-                               {"authentication_service", LkPrefs::prefB("authentication_service")},
-                               {"defaultCatalogId", ofCurrentUserB<Value>({}, [](ZuUser& user) {
-                                  return LkPrefs::prefB(defaultCatalogKey(user.id()));
-                                })}}));
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"currentUserId", ZuAccountService::currentUserIdB()},
+            {"hasValidLogin", hasValidLoginB()},
+            {"authentication_service", LkPrefs::prefB("authentication_service")},
+            {"defaultCatalogId", ofCurrentUserB<std::optional<std::string>>({}, [](ZuUser& user) {
+               return LkPrefs::prefB(defaultCatalogKey(user.id()));
+             })}}));
 
   model->onOpen("libraryList", "the user's libraries, and invitations", libraryListModel);
   model->onOpen("localNotifications(libraryId)",
@@ -259,8 +259,8 @@ Ref<HxModel> TalZuAccountService::libraryListModel() {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"hasValidLogin", hasValidLoginB()},
             {"ownedCatalogs", ZuCatalogList::currentUserCatalogsB()},
-            {"acceptedSharedCatalogs", ofCurrentUserB<Value>({}, acceptedB)},
-            {"invitations", ofCurrentUserB<Value>({}, invitationsB)},
+            {"acceptedSharedCatalogs", ofCurrentUserB<std::optional<Table>>({}, acceptedB)},
+            {"invitations", ofCurrentUserB<std::optional<Table>>({}, invitationsB)},
             {"canCreateCatalog", ZuAccountService::currentUserB()->toBooleanB()}}));
   model->onOpen("confirmCanCreateLibrary", "whether somebody is signed in", [] {
     return LkPromises::resolvedPromiseP(Outcome::data(currentUser().has_value()));

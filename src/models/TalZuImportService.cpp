@@ -103,7 +103,7 @@ void TalZuImportService::cancelImports(const std::string& catalogId) {
   importWorker().requestP(ImportMessages::cancelAllImportRequests(catalogId))->runUntilDone();
 }
 
-AnyBehavior TalZuImportService::reportSkippedFilesB(const std::string& userId) {
+Behavior<Value> TalZuImportService::reportSkippedFilesB(const std::string& userId) {
   const std::string key = ImportMessages::skippedFilesKey(userId);
   return LkPrefs::prefB(key)->onDataB([key](const Value& now) {
     if (!now.isNumber()) return;

@@ -25,7 +25,7 @@ void cancelImports(const std::string& catalogId);
 
 /// Tells a user about files that were not imported because the user had signed out, or lost access
 /// to the library: now, and whenever it happens, until the returned behaviour closes.
-AnyBehavior reportSkippedFilesB(const std::string& userId);
+Behavior<Value> reportSkippedFilesB(const std::string& userId);
 
 /// Returns the import worker. The handle belongs to the calling thread and lasts as long as it.
 HxWorkerThread& importWorker();

@@ -14,8 +14,12 @@
 //   user->set("Grace");                                                             // Hello Grace
 //
 // The type of a behaviour names the type of its value, although the value may also be unknown or an
-// error. A callback that can't accept this type doesn't compile. AnyBehavior says nothing about its
-// value. `Behavior<Table>(any)` converts it without a check.
+// error. A callback that can't accept this type doesn't compile.
+//
+// Write `Behavior<T>` wherever the type of the value is known. T is `std::optional<...>` if
+// callbacks also have to handle an absent value, and `Value` only if the value can have several
+// types, such as any field of a document. `AnyBehavior` is for code that handles all behaviours
+// alike: operators, models and scripts. `Behavior<Table>(any)` converts one without a check.
 //
 // Each input (a post, a set or a close) reaches all nodes that depend on it before the next input
 // is processed, and each node sends at most once for an input. So a node that combines several
@@ -282,7 +286,7 @@ class BehaviorNode : public Node {
   AnyBehavior propertyB(std::string_view field, std::optional<Value> otherwise = std::nullopt);
   /// Returns a behaviour that holds false while the value of this one is false or absent, otherwise
   /// true, also for an unknown value. Errors are passed on.
-  AnyBehavior toBooleanB();
+  Behavior<bool> toBooleanB();
 
   /// Returns a behaviour that follows this one, but changes less often; `calmE` describes how. It
   /// starts with the current value.
@@ -417,7 +421,7 @@ class Behavior : public AnyBehavior {
   Behavior relayB(bool autoClose = false) const { return Behavior(get()->relayB(autoClose)); }
   Behavior noCloseRelayB() const { return Behavior(get()->noCloseRelayB()); }
 
-  Behavior<bool> toBooleanB() const { return Behavior<bool>(get()->toBooleanB()); }
+  Behavior<bool> toBooleanB() const { return get()->toBooleanB(); }
   Value valueNow() const { return get()->valueNow(); }
   Values valuesNow() const { return get()->valuesNow(); }
   Packed packedNow() const { return get()->packedNow(); }
@@ -464,6 +468,10 @@ Event zeroE();
 VariableBehavior variableB(Packed initial = {});
 /// Returns a behaviour that has already ended, and keeps its value.
 AnyBehavior constantB(Packed value = {});
+template <std::convertible_to<Value> T>
+Behavior<Declared<T>> constantB(T value) {
+  return Behavior<Declared<T>>(constantB(Packed(value)));
+}
 AnyBehavior constantErrorB(const Value& message);
 
 /// Returns an event that sends `true` whenever any of the nodes has sent a value or an error.
@@ -503,7 +511,7 @@ Table lift(const Table& functions);
 /// Returns a behaviour that holds a copy of the table in which each behaviour, at any depth, is
 /// replaced by its current value. Closing the result closes these behaviours. Raises an Error if
 /// the table contains an event or a promise.
-AnyBehavior tableB(const Table& pattern);
+Behavior<Table> tableB(const Table& pattern);
 
 /// Returns the behaviour that is cached under the key. Returns null, and removes it from the cache,
 /// if the behaviour or the object that it holds has been closed, or if `isValid` returns false for

@@ -13,9 +13,9 @@ namespace talvo::LkReactivePromiseBridge {
 /// resolved with something else than data or an error, such as a cancel.
 AnyBehavior promiseToBehavior(const AnyPromise& promise, Packed startingValue = {});
 template <class... T>
-requires(sizeof...(T) > 0 && (!std::is_void_v<T> &&
-                              ...)) Behavior<T...> promiseToBehavior(const Promise<T...>& promise) {
-  return Behavior<T...>(promiseToBehavior(AnyPromise(promise)));
+requires(sizeof...(T) > 0 && (!std::is_void_v<T> && ...))
+    Behavior<T...> promiseToBehavior(const Promise<T...>& promise, Packed startingValue = {}) {
+  return Behavior<T...>(promiseToBehavior(AnyPromise(promise), std::move(startingValue)));
 }
 
 /// Returns an event that sends the promise's data or error once, and then ends. If the promise is
@@ -39,7 +39,7 @@ requires(sizeof...(T) > 0) Promise<T...> behaviorToPromise(const Behavior<T...>&
 namespace talvo {
 
 template <class... T>
-AnyBehavior PromiseMethods<T...>::untilResolvedB(Packed value) const {
+Behavior<T...> PromiseMethods<T...>::untilResolvedB(Packed value) const {
   return LkReactivePromiseBridge::promiseToBehavior(self(), std::move(value));
 }
 

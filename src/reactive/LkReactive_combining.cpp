@@ -223,14 +223,14 @@ Table lift(const Table& functions) {
   return result;
 }
 
-AnyBehavior tableB(const Table& pattern) {
+Behavior<Table> tableB(const Table& pattern) {
   Values behaviors;
   Pattern compiled(pattern, behaviors);
   if (behaviors.empty()) return constantB(compiled.fill({}));
   Behavior result = dataCallB(
       [compiled = std::move(compiled)](Args values) { return compiled.fill(values); }, behaviors);
   for (const Value& behavior : behaviors) result->addCloseTarget(behavior.as<BehaviorNode>(), true);
-  return result;
+  return Behavior<Table>(result);
 }
 
 }  // namespace LkReactive

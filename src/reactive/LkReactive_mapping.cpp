@@ -176,7 +176,7 @@ AnyBehavior BehaviorNode::propertyB(std::string_view field, std::optional<Value>
   });
 }
 
-AnyBehavior BehaviorNode::toBooleanB() {
+Behavior<bool> BehaviorNode::toBooleanB() {
   return mapB([](Value value) { return value.isTrue(); });
 }
 

@@ -374,7 +374,8 @@ TEST_F(Reactive, methodsAndFieldsOfWhatIsHeld) {
   EXPECT_THAT(name, Reads("< unknown >"));
 
   VariableBehavior album = variableB(Table{{"title", "Norway"}});
-  Behavior title = album->propertyB("title", "untitled"), any = album->toBooleanB();
+  Behavior title = album->propertyB("title", "untitled");
+  Behavior any = album->toBooleanB();
   EXPECT_THAT(title, Reads("Norway"));
   album->set(false);
   EXPECT_THAT(title, Reads("untitled"));

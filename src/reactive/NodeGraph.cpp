@@ -68,6 +68,7 @@ GraphNode::GraphNode(bool isSink) : graph_(NodeGraph::current()), isSink_(isSink
 void GraphNode::removeHolder(const HandleHolder& holder) noexcept {
   // Search from the end, since handles that are only captured for a short time are there.
   auto found = std::find(holders_.rbegin(), holders_.rend(), &holder);
+  assert(found != holders_.rend());
   *found = holders_.back();
   holders_.pop_back();
 }
@@ -106,6 +107,8 @@ void NodeGraph::deepen(GraphNode& predecessor, GraphNode& successor) {
 }
 
 void NodeGraph::link(GraphNode& predecessor, GraphNode& successor) {
+  assert(!isDone(predecessor) && !isDone(successor));
+  assert(predecessor.depth_ < successor.depth_ || successor.depth_ == kBase);
   Link& link = successor.ownLink_.successor ? *new Link : successor.ownLink_;
   link.predecessor = &predecessor;
   link.successor = &successor;
@@ -127,6 +130,7 @@ bool NodeGraph::unlink(GraphNode& predecessor, GraphNode& successor) {
 void NodeGraph::disconnect(GraphNode& node) {
   while (Link* link = node.successors_.first) remove(*link);
   while (Link* link = node.predecessors_.first) remove(*link);
+  assert(node.strongSuccessors_ == 0);
   node.depth_ = kDone;
 }
 
@@ -164,6 +168,7 @@ void NodeGraph::weaken(GraphNode& node) {
   while (!work_.empty()) {
     GraphNode& weaker = *work_.back();
     work_.pop_back();
+    assert(weaker.strongSuccessors_ > 0);
     if (--weaker.strongSuccessors_ > 0 || weaker.isSink_) continue;
     for (const Link& link : weaker.predecessors_) work_.push_back(link.predecessor);
   }
@@ -277,6 +282,7 @@ bool NodeGraph::isInUse(GraphNode& node, std::vector<GraphNode*>& unused) {
 }
 
 void NodeGraph::destroyNodes(const std::vector<GraphNode*>& nodes) noexcept {
+  for ([[maybe_unused]] GraphNode* node : nodes) assert(node->references() == 0);
   // Destructors of callables and values must not find these nodes any more through weak references.
   for (GraphNode* node : nodes) node->forgetWeakly();
   for (GraphNode* node : nodes) disconnect(*node);

@@ -19,6 +19,8 @@
 // housekeeping. Nodes that are no longer in use are destroyed together, without being closed. Until
 // then, a weak reference can still revive them.
 
+#include <cassert>
+
 #include "core/Call.h"
 #include "core/HxCloseSupport.h"
 #include "core/Universe.h"
@@ -90,6 +92,8 @@ class GraphNode : public Closeable {
     }
     void remove(Link& link) noexcept {
       Link *before = link.before[which], *behind = link.behind[which];
+      assert((before ? before->behind[which] : first) == &link);
+      assert((behind ? behind->before[which] : last) == &link);
       (before ? before->behind[which] : first) = behind;
       (behind ? behind->before[which] : last) = before;
     }

@@ -95,7 +95,7 @@ class PromiseMethods {
 
   /// Returns a behaviour that holds `value` until this promise resolves, and then its data or error
   /// (see LkReactivePromiseBridge.h).
-  Behavior<> untilResolvedB(Packed value) const;
+  Behavior<T...> untilResolvedB(Packed value) const;
 
   // Consuming the outcome.
 

@@ -70,19 +70,16 @@ AnyPromise PromptModel::openP(std::string name, Ref<HxModelHandle> handle, Liste
                               Ref<PromptModel> parent) {
   auto model =
       make<PromptModel>(std::move(name), std::move(handle), std::move(listener), std::move(parent));
-  return LkReactivePromiseBridge::behaviorToPromise(
-             model->value_, [](Value first) { return HxUnknown::isKnown(first); })
-      ->mapDataP([model] { return model->handle_->membersP(); })
-      ->mapP([model](const Outcome& members) -> Resolution {
-        if (model->value_->isErrorNow()) return Outcome::error(model->value_->errorNow());
-        if (members.isData()) {  // there are none if the model has closed after its first value
-          model->events = members[0].table()["events"].table();
-          model->models = members[0].table()["models"].table();
-        }
-        model->isOpen_ = true;
-        model->tell();
-        return Outcome::data(model);
-      });
+  co_await LkReactivePromiseBridge::behaviorToPromise(model->value_, &HxUnknown::isKnown);
+  const Outcome members = co_await settled(model->handle_->membersP());
+  if (model->value_->isErrorNow()) co_return Outcome::error(model->value_->errorNow());
+  if (members.isData()) {  // there are none if the model has closed after its first value
+    model->events = members[0].table()["events"].table();
+    model->models = members[0].table()["models"].table();
+  }
+  model->isOpen_ = true;
+  model->tell();
+  co_return Outcome::data(model);
 }
 
 Value PromptModel::value() const {

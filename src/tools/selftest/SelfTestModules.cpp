@@ -115,7 +115,7 @@ void SelfTestModules::addTo(ModuleRegistry& registry) {
   HxIndexStoreImp::addDefinition(registry, "SyncStatusTestIndexDefinitions", syncStatusSchema);
   registry.add("ZuCatalogTestUtils", [](Module& module) {
     method(module, "importPhotosP", [](Ref<ZuCatalogService> library, Value photos) {
-      return AnyPromise(ZuCatalogTestUtils::importPhotosP(library->shared(), photos));
+      return AnyPromise(ZuCatalogTestUtils::importPhotosP(*library->shared(), photos));
     });
     method(module, "makeWorkerThreadMock", ZuCatalogTestUtils::makeWorkerThreadMock);
   });

@@ -54,7 +54,7 @@ Table ZuCatalogTestUtils::makeWorkerThreadMock(const Table& allowed) {
   return {{"make", Function(makeWorker)}, {"kNilValue", Table{{"n", 1}}}};
 }
 
-Running<void> ZuCatalogTestUtils::importPhotosP(Ref<Catalog> catalog, Value photos) {
+Running<void> ZuCatalogTestUtils::importPhotosP(Catalog& catalog, Value photos) {
   const size_t count =
       photos.isNumber() ? static_cast<size_t>(photos.number()) : photos.table().length();
   const std::string picture = Jpeg::encode(Bitmap({kSide, kSide}), Jpeg::kRenditionQuality);
@@ -72,7 +72,7 @@ Running<void> ZuCatalogTestUtils::importPhotosP(Ref<Catalog> catalog, Value phot
                                       .thumbnail2xData = data,
                                       .originalData = data,
                                       .originalPath = "/fake/path/to/fake/file/%"};
-    co_await ZuCatImport::addPhotoP(*catalog, added);
+    co_await ZuCatImport::addPhotoP(catalog, added);
   }
 }
 

@@ -9,7 +9,7 @@ namespace talvo::ZuCatalogTestUtils {
 /// Imports generated photos, one after the other. `photos` is how many, or a list with a record for
 /// each, which may have a `fileName` and a `captureDate`. The files of one call differ. A second
 /// call makes the same files again, so a library that has them gets no new photos.
-Running<void> importPhotosP(Ref<Catalog> catalog, Value photos);
+Running<void> importPhotosP(Catalog& catalog, Value photos);
 
 /// Returns a replacement for the module HxWorkerThread, for testing a script without its workers:
 ///
