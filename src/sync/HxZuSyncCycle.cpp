@@ -31,6 +31,12 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
       co_await HxZuDownloadTask::downloadLatestFromZuP(context.download);
   reportActivity(hadUpdates);
   context.state->hasAllUpdates = !hadUpdates;
+  // The next page may have another device's edit of a photo that was edited here, too. An upload
+  // would replace that edit without a conflict. Only a page that is shorter than an earlier one is
+  // certainly the last.
+  int& longestPage = context.state->longestPage;
+  longestPage = std::max(longestPage, received);
+  if (hadUpdates && received == longestPage) co_return {true, received};
 
   context.state->isTurnOfPostponed = !context.state->isTurnOfPostponed;
   co_await QueuedDocuments::reviewPostponedP(context);

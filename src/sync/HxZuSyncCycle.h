@@ -44,6 +44,8 @@ struct State final : Object {
   int64_t seenUpTo = 0;
   /// Whether this cycle's download found no further changes on the service.
   bool hasAllUpdates = false;
+  /// The highest number of changes that a download has brought.
+  int longestPage = 0;
 };
 
 /// Carries out the next step of one document's upload.
