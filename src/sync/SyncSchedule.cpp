@@ -1,5 +1,7 @@
 #include "sync/SyncSchedule.h"
 
+#include <cassert>
+
 #include "accounts/ZuCatalogUrls.h"
 #include "runtime/HxReachability.h"
 
@@ -48,6 +50,7 @@ void SyncSchedule::startAnotherCycle() {
 }
 
 bool SyncSchedule::endCycle(Next next) {
+  assert(isInCycle_);
   isInCycle_ = false;
   if (next != Next::later) pause_ = kNoPause;
   if (next == Next::now || isWantedAgain_) {
