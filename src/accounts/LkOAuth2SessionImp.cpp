@@ -65,22 +65,21 @@ class Session final : public Object {
  private:
   using Send = std::function<HttpResult(const HttpOptions&)>;
 
-  AnyPromise sendP(const std::string& url, const HttpOptions& options, const Send& send,
-                   int tries = kTries) {
+  /// Sends a request. If the service refuses the tokens, renews them and tries again.
+  HttpResult sendP(std::string url, HttpOptions options, Send send) {
     const std::string origin = originOf(url);
     const bool isOurs = origin == originOf(ZuCatalogUrls::baseServerUrl()) ||
                         origin == originOf(ZuCatalogUrls::baseAdminServerUrl());
-    if (!isOurs) return send(withHeaders(options, ""))->mapP(resultFor(options));
-    return tokens_->accessTokenP()->mapDataP([=, this](std::string access) {
+    if (!isOurs) co_return resultOf(co_await settled(send(withHeaders(options, ""))), options);
+    for (int tries = 1;; tries++) {
+      const std::string access = co_await tokens_->accessTokenP();
       const unsigned used = tokens_->generation();
       HttpOptions complete = withHeaders(options, access);
       complete.returnHttpErrorsAsData = true;
-      return AnyPromise(send(complete)->mapP([=, this](const ServiceAnswer& answer) -> Resolution {
-        if (answer.httpStatus != 401 || tries == 1) return resultFor(options)(answer);
-        tokens_->renew(used, answer);
-        return sendP(url, options, send, tries - 1);
-      }));
-    });
+      const ServiceAnswer answer = co_await settled(send(complete));
+      if (answer.httpStatus != 401 || tries == kTries) co_return resultOf(answer, options);
+      tokens_->renew(used, answer);
+    }
   }
 
   HttpOptions withHeaders(HttpOptions options, const std::string& accessToken) {
@@ -102,17 +101,14 @@ class Session final : public Object {
     return acceptLanguage_ = locale + ", " + localization.getLanguageCode() + ";q=0.8";
   }
 
-  /// Returns a function that turns a response into the caller's result. An error status becomes
-  /// what the options ask for.
-  static std::function<Resolution(const ServiceAnswer&)> resultFor(const HttpOptions& options) {
-    return [=](const ServiceAnswer& answer) -> Resolution {
-      if (!answer.isData()) return answer;
-      if (answer.httpStatus == 403 && options.compositeErrorData)
-        if (auto text = compositeError(answer)) return Outcome::error(*text, answer.info());
-      if (answer.httpStatus < 400 || options.returnHttpErrorsAsData) return answer;
-      if (options.returnHttpErrorsAsStatusCode) return Outcome::error(answer.reason());
-      return Outcome("error", answer.values());
-    };
+  /// Turns a response into the caller's result. An error status becomes what the options ask for.
+  static Outcome resultOf(const ServiceAnswer& answer, const HttpOptions& options) {
+    if (!answer.isData()) return answer;
+    if (answer.httpStatus == 403 && options.compositeErrorData)
+      if (auto text = compositeError(answer)) return Outcome::error(*text, answer.info());
+    if (answer.httpStatus < 400 || options.returnHttpErrorsAsData) return answer;
+    if (options.returnHttpErrorsAsStatusCode) return Outcome::error(answer.reason());
+    return Outcome("error", answer.values());
   }
 
   /// Returns a text such as "403,4999,https://...": the status, the code, and a link to a newer

@@ -165,16 +165,16 @@ Behavior<Value> ZuUserSettings::getActivityBookmarkB(ZuUser& user, const std::st
 Behavior<Value> ZuUserSettings::vantrelOptInB(ZuUser& user) {
   State& state = user.state<State>();
   return state.optIn.get([&] {
-    AnyBehavior stored =
+    const Behavior<Value> stored =
         user.documents().docValueB(UserFields::kType, user.id())->mapB([&state](Value document) {
           state.localOptIn.set({});
           return setting(document, "vantrelOptIn");
         });
-    AnyBehavior both = LkReactive::callB(
+    Behavior<Value> both(LkReactive::callB(
         [](Value local, Value stored) { return local.isAbsent() ? stored : local; },
-        {state.localOptIn, stored});
-    both->addCloseTarget(stored.get());
-    return Behavior<Value>(both);
+        {state.localOptIn, stored}));
+    (*both).addCloseTarget(stored.get());
+    return both;
   });
 }
 

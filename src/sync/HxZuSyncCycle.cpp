@@ -1,5 +1,8 @@
 #include "sync/HxZuSyncCycle.h"
 
+#include <cassert>
+
+#include "core/Format.h"
 #include "sync/QueuedDocuments.h"
 #include "sync/UploadQueues.h"
 
@@ -15,6 +18,20 @@ constexpr const char* kEditsSince = R"(
     WHERE validRev >= ? AND zuUploadStatus != '_conflict'
       AND docId NOT IN ( SELECT docId FROM TEMP_ids ) LIMIT 1)";
 
+#ifndef NDEBUG
+constexpr const char* kForgotten = R"(
+    SELECT docId FROM zuUploadStatus
+    WHERE%s AND validRev < ? AND zuUploadStatus NOT IN ( '_conflict', 'deleted' ) LIMIT 1)";
+
+/// Checks that no edit is waiting, after no step has found anything to send. Such an edit would
+/// never be sent. Only the deletion of a photo may wait, for another photo that is copied from it.
+Promise<void> checkNothingIsForgottenP(Context context, int64_t begunAt) {
+  const Rows forgotten = co_await context.download.indexStore->queryP(
+      formatText(kForgotten, kIsNotOfOthers), {context.download.zuUser->id(), begunAt});
+  assert(forgotten.empty());
+}
+#endif
+
 Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   const Ref<ErrorCapture> capture = context.download.errorCapture->begin("syncCycle");
   capture->set("runOneCycleP", true);
@@ -24,6 +41,7 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
     if (didSomething && !activityE->hasBeenOrWillBeClosed()) activityE->post(true);
   };
   const int64_t begunAt = co_await context.download.docStore->docChangeCounterP();
+  assert(begunAt >= context.state->seenUpTo);  // otherwise new edits would count as seen
 
   // This downloads documents only. Renditions are downloaded when they are shown
   // (media/HxZuRenditionServer).
@@ -31,6 +49,12 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
       co_await HxZuDownloadTask::downloadLatestFromZuP(context.download);
   reportActivity(hadUpdates);
   context.state->hasAllUpdates = !hadUpdates;
+  // The next page may have another device's edit of a photo that was edited here, too. An upload
+  // would replace that edit without a conflict. Only a page that is shorter than an earlier one is
+  // certainly the last.
+  int& longestPage = context.state->longestPage;
+  longestPage = std::max(longestPage, received);
+  if (hadUpdates && received == longestPage) co_return {true, received};
 
   context.state->isTurnOfPostponed = !context.state->isTurnOfPostponed;
   co_await QueuedDocuments::reviewPostponedP(context);
@@ -60,8 +84,12 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   const Postponed& postponed = context.state->postponed;
   const Rows edits =
       co_await context.download.indexStore->queryP(kEditsSince, {begunAt}, postponed.ids());
-  if (edits.empty() && !postponed.empty()) co_return Outcome::error(postponed.failure());
-  co_return {!edits.empty(), received};
+  if (!edits.empty()) co_return {true, received};
+  if (!postponed.empty()) co_return Outcome::error(postponed.failure());
+#ifndef NDEBUG
+  co_await checkNothingIsForgottenP(context, begunAt);
+#endif
+  co_return {false, received};
 }
 
 }  // namespace

@@ -7,15 +7,58 @@
 //   HxZuSyncCycle::Cycle cycle = HxZuSyncCycle::runOneCycleP(context);
 //   cycle.done->mapDataP([](bool didAnything, int received) { ... });
 //
-// Changes are uploaded in this order: deleted photos; albums, shares and the fields of photos;
-// which photos are in which albums; comments; renditions; originals. Each step uploads one batch.
-// The steps after the fields of photos wait until the earlier ones, apart from deletions, have
-// nothing left to send.
+// These are the requests of a cycle, in their order. The catalog's URL comes first in each, except
+// for comments in a share.
+//
+//   GET /updates?updated_since=TIME              a page of documents that have changed there
+//   DELETE /assets?asset_ids=ID;ID               deleted photos
+//   PUT, POST, DELETE /albums/ID                 an album: new, changed or deleted
+//   PUT, POST, DELETE /spaces/ID                 a share
+//   PUT /assets/ID/revisions/ID                  a new photo
+//   PUT /assets/ID/revisions/ID/children/ID      the changed fields of a photo
+//   PUT, DELETE /albums/ID/assets                which photos are in an album
+//   PUT, DELETE /assets/ID/comments/ID           a comment
+//   PUT /assets/ID/revisions/ID/renditions/ID    a smaller picture of a photo
+//   PUT /assets/ID/revisions/ID/master           its original
+//
+// While another page of changes may follow, nothing is uploaded: it could replace an edit of
+// another device that this one hasn't seen. After that, each step uploads one batch. The steps
+// after the fields of photos wait until the earlier ones, apart from deletions, have nothing left
+// to send.
 //
 // A change that can't be uploaded is postponed (Postponed.h), and the others continue without it.
 // Once nothing else is left to do, the cycle ends with the latest postponed change's error. An
 // upload counts as progress if it changed the document on this device, whatever the service
 // answered.
+//
+// The app can be killed at any moment. All that the sync has to remember is in the documents on the
+// disk (docstore/overlay/ZuDocStoreImp.h). If a photo's caption was changed offline, for example,
+// its local overlay contains:
+//
+//   caption = "Autumn"                                           before the caption is sent
+//   caption = "Autumn",                                          from just before the request
+//     _localOnly = {_unansweredValues = {{caption = "Autumn"}}}    until the response
+//   caption = "Autumn",                                          after the response
+//     _localOnly = {_uploadedValues = {caption = "Autumn"}}
+//   _zuMetadataUploadStatus = "uploaded"                         after the next download
+//
+// If the app is killed during the request, the service may have the new caption or not. The next
+// cycle first downloads what has changed there:
+// - If the photo has the new caption, the device recognises its own edit by `_unansweredValues`,
+//   and removes it from the overlay.
+// - If the photo hasn't changed, the caption is sent again.
+// - If it has yet another caption, somebody else has changed it too. The user then has to choose
+//   one of the two (docstore/overlay/EditRebase.h).
+//
+// All other steps are repeated if they were interrupted:
+// - The position in the list of changes is stored after the documents of a page. Storing the same
+//   page again changes nothing.
+// - This device chooses the ids of new photos, albums, shares, comments and memberships. So none of
+//   them is created twice.
+// - A deletion stays in the overlay until the service confirms it, or answers that there is no such
+//   document.
+// - A rendition or an original counts as sent when the document has its link, which is stored after
+//   the response. Of a large original, only the interrupted part is sent again.
 
 #include "core/HxDebugTraceback.h"
 #include "sync/Postponed.h"
@@ -44,6 +87,8 @@ struct State final : Object {
   int64_t seenUpTo = 0;
   /// Whether this cycle's download found no further changes on the service.
   bool hasAllUpdates = false;
+  /// The highest number of changes that a download has brought.
+  int longestPage = 0;
 };
 
 /// Carries out the next step of one document's upload.

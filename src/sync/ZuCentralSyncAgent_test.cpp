@@ -853,6 +853,27 @@ TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {
   }
 }
 
+struct SmallPagesTest : SyncFixture {
+  SmallPagesTest() : SyncFixture(1, {.folder = {}, .pageSize = 3}) {}
+};
+
+TEST_F(SmallPagesTest, HaveAConflictOnTheLastOfManyPages) {
+  Device &phone = add("phone", ann), &tablet = add("tablet", ann);
+  std::vector<std::string> photos;
+  for (int i = 0; i < 10; i++) photos.push_back(phone.import("2012-05-02T08:07:06"));
+  settle();
+  phone.process->reachability().set("unreachable");
+  phone.in([&] { ZuCatCaptions::setAssetCaptionP(*phone.catalog, photos.back(), "Fjord"); });
+  for (const std::string& photo : photos)
+    tablet.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*tablet.catalog, photo, "Sea"); });
+  settle();
+  phone.process->reachability().set("wifi");
+  settle();
+  EXPECT_EQ(tablet.document("asset", photos.back())["caption"], "Sea");
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'"),
+              ElementsAre(photos.back()));
+}
+
 TEST_F(ZuCentralSyncAgentTest, GivesUpALookWithItsPictures) {
   Device& tablet = add("tablet", ann);
   const std::string photo = phone.import("2012-05-02T08:07:06");

@@ -115,7 +115,7 @@ Promise<Table> authorizeProgressiveP(Ref<ZuUser> user, Table asset) {
 
 Behavior<bool, Value> HxZuVideoAuth::isReadyToPlayB(const Video& video) {
   // The original may arrive on this device, or be deleted, at any time.
-  const AnyBehavior files =
+  const Behavior<std::string> files =
       video.docStore->docValueB("asset", video.assetId)->mapB([](const Table& asset) {
         return std::string(originalFilePath.in(asset).value_or("")) + "\n" +
                std::string(latestOriginalFilePath.in(asset).value_or(""));

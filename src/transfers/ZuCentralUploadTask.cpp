@@ -1,5 +1,7 @@
 #include "transfers/ZuCentralUploadTask.h"
 
+#include <cassert>
+
 #include "core/Format.h"
 #include "core/HxTimer.h"
 #include "core/LkLogging.h"
@@ -135,6 +137,8 @@ Promise<void> runStepP(Upload& upload, Step* step) {
       co_await arguments.docStore->docValueOnceP(arguments.docType, arguments.docId);
   upload.document = document.table();
   upload.localOverlay = localOverlay.table();
+  // Only the user may decide whose value replaces the other.
+  assert(upload.document["_conflict"].isAbsent() || Document::isDeleted(upload.document));
   arguments.errorCaptureForDoc->set("docValue", document);
   arguments.errorCaptureForDoc->set("localOverlay", localOverlay);
   co_await step(upload);

@@ -64,12 +64,9 @@ auto mapTo() {
 }
 
 /// Follows the first value of an answer; `otherwise` if the answer has no rows.
-Behavior<Value> firstB(const AnyBehavior& answers, const Value& otherwise) {
-  return Behavior<Value>(answers->closingMapB([otherwise](const Value& answer) -> Value {
-    if (!Parameter<Rows>::fits(answer)) return answer;
-    const Rows rows = Parameter<Rows>::read(answer);
-    return rows.empty() ? otherwise : rows[0].value(0);
-  }));
+Behavior<Value> firstB(const Behavior<Rows>& answers, const Value& otherwise) {
+  return answers->closingMapB(
+      [otherwise](const Rows& rows) { return rows.empty() ? otherwise : rows[0].value(0); });
 }
 
 }  // namespace
