@@ -57,6 +57,7 @@ Behavior<Table> overallB(const Ref<Catalog>& catalog) {
     bool hasUploadError, hasDownloadError, isSignedIn;
     Value cantAccessReason, isAvailable, conflicts, isUploading;
     bool isDownloading;
+    Value latestError;  // changes with each attempt, so that the disk's space is checked again
   };
   return combineB(
       [catalog](const Source& now) {
@@ -79,7 +80,8 @@ Behavior<Table> overallB(const Ref<Catalog>& catalog) {
        {&Source::isAvailable, ZuCatSyncStatus::serviceAvailableB(*catalog)},
        {&Source::conflicts, ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},
        {&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(*catalog)},
-       {&Source::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(*catalog)}});
+       {&Source::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(*catalog)},
+       {&Source::latestError, ZuCatErrors::raw_uploadErrorB(*catalog)}});
 }
 
 /// Returns a translated text that contains a number.
