@@ -45,7 +45,7 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
 
   // This downloads documents only. Renditions are downloaded when they are shown
   // (media/HxZuRenditionServer).
-  const auto [hadUpdates, received] =
+  const auto [hadUpdates, received, hasNextPage] =
       co_await HxZuDownloadTask::downloadLatestFromZuP(context.download);
   reportActivity(hadUpdates);
   context.state->hasAllUpdates = !hadUpdates;
@@ -54,7 +54,7 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   // certainly the last.
   int& longestPage = context.state->longestPage;
   longestPage = std::max(longestPage, received);
-  if (hadUpdates && received == longestPage) co_return {true, received};
+  if (hadUpdates && hasNextPage && received == longestPage) co_return {true, received};
 
   context.state->isTurnOfPostponed = !context.state->isTurnOfPostponed;
   co_await QueuedDocuments::reviewPostponedP(context);

@@ -203,14 +203,14 @@ class Pass final : public Object {
   explicit Pass(const Context& context) : context_(context) {}
   std::string_view className() const noexcept override { return "HxZuDownloadTask"; }
 
-  Promise<bool, int> runP() {
+  Promise<bool, int, bool> runP() {
     const Outcome outcome = co_await settled(readP());
     if (outcome.isError()) reportFailure(outcome);
     co_return outcome;
   }
 
  private:
-  Promise<bool, int> readP() {
+  Promise<bool, int, bool> readP() {
     catalog_ = co_await rootP();
     for (const Backfill& backfill : kBackfills) co_await backfillP(backfill);
     capture_->set("updateCatalogRootInfoP_DONE", true);
@@ -295,7 +295,7 @@ class Pass final : public Object {
 
   // The feed.
 
-  Promise<bool, int> updatesP() {
+  Promise<bool, int, bool> updatesP() {
     const Value timestamp = co_await readMarkP(kTimestamp);
     Value link = co_await readMarkP(kNextLink);
     // A link from before the service has moved is useless.
@@ -318,7 +318,7 @@ class Pass final : public Object {
     }
     const auto [body, info] = co_await fetch->page;
     const Table page = UpdatesFeed::pageIn(body);
-    if (page.empty()) co_return {false, 0};
+    if (page.empty()) co_return {false, 0, false};
 
     reportDownload();
     const Table updates = page["updates"].tableOrEmpty();
@@ -333,7 +333,7 @@ class Pass final : public Object {
     if (count > 0 && !next.empty())
       Downloads::current().prefetched = make<Fetch>(context_.zuUser, next);
     co_await storePositionP(page["last_updated"], next);
-    co_return {count > 0, count};
+    co_return {count > 0, count, !next.empty() && next != url};
   }
 
   /// Returns one mark of the position in the feed: a time, or the URL of the next page.
@@ -397,7 +397,7 @@ class Pass final : public Object {
 
 }  // namespace
 
-Promise<bool, int> HxZuDownloadTask::downloadLatestFromZuP(const Context& context) {
+Promise<bool, int, bool> HxZuDownloadTask::downloadLatestFromZuP(const Context& context) {
   return make<Pass>(context)->runP();
 }
 

@@ -2,7 +2,7 @@
 
 // Downloads a catalog's state on the service into its document store.
 //
-//   Promise<bool, int> pass = HxZuDownloadTask::downloadLatestFromZuP(context);
+//   Promise<bool, int, bool> pass = HxZuDownloadTask::downloadLatestFromZuP(context);
 //
 // Each pass reads the catalog itself and one page of what has changed since the last pass. A long
 // feed takes many passes; the next page is fetched in advance. If the app is killed while a page is
@@ -39,8 +39,9 @@ struct Context {
   Ref<ErrorCapture> errorCapture = make<ErrorCapture>();
 };
 
-/// Carries out one pass. Returns whether there were changes, and how many.
-Promise<bool, int> downloadLatestFromZuP(const Context& context);
+/// Carries out one pass. Returns whether there were changes, how many, and whether the service has
+/// another page, which may be empty.
+Promise<bool, int, bool> downloadLatestFromZuP(const Context& context);
 
 /// Discards the page that was fetched in advance. This is necessary when something is sent: that
 /// page may not contain it yet, and would bring back the old values.
