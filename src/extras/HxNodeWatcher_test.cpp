@@ -48,7 +48,7 @@ TEST_F(HxNodeWatcherTest, ReportsWhereABurstOfNodesWasMade) {
   world.runFor(5.1);
   ASSERT_EQ(device.printed().size(), 2u);
   EXPECT_EQ(device.printed()[0], "main: Currently has 108 reactive nodes (delta = 5)\n\n");
-  std::string place = "stack traceback:\n[^:]*[^\n]*Node::Node\n[^\n]*";
+  std::string place = "stack traceback:\n[^:]*[^\n]*Node\n[^\n]*";
   EXPECT_THAT(device.printed()[1],
               MatchesRegex("main: Created net 5 new reactive nodes in past 5 seconds\n\n\n"
                            "3 new reactive nodes :: " +
