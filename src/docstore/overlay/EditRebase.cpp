@@ -16,7 +16,8 @@ namespace {
 /// The versions of a document, or of one field in it. Any may be absent.
 struct Versions {
   Value edit, oldValue, newValue;
-  Value conflict;  // the service's value, if the field was in conflict before
+  // The service's value, if the field is in conflict already; marked `_deleted` if it has none.
+  Value conflict;
 };
 
 /// Returns the field of a version. A deleted field counts as absent.
@@ -27,7 +28,7 @@ Value fieldOf(const Value& version, const Value& key) {
 Versions fieldOf(const Versions& versions, const Value& key) {
   const auto& [edit, oldValue, newValue, conflict] = versions;
   return {fieldOf(edit, key), fieldOf(oldValue, key), fieldOf(newValue, key),
-          fieldOf(conflict, key)};
+          LkTableUtils::derefOpt(conflict, key)};
 }
 
 /// Returns whether an edit only deletes fields, and so changes nothing where there are none.

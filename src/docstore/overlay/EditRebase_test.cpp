@@ -70,6 +70,8 @@ TEST_F(EditRebaseTest, DecidesWhoseValueStays) {
        "{a = {_replace = true,c = 3,},}", "{a = {b = 4,},}"},
       // A conflict remains until it is resolved.
       {"{a = 3}", "{a = 2, _conflict = {a = 3}}", "{a = 3, b = 1}", "{a = 2,}", "{a = 3,}"},
+      {"{}", "{a = 2, _conflict = {a = {_deleted = true}}}", "{b = 1}", "{a = 2,}",
+       "{a = {_deleted = true,},}"},
       // The service's own field.
       {"{_serverProvidedMetadata = 1}", "{_serverProvidedMetadata = 2}",
        "{_serverProvidedMetadata = 3}", "{}"},
