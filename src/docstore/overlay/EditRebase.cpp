@@ -40,12 +40,14 @@ bool onlyDeletes(const Value& edit) {
   return true;
 }
 
-/// Returns whether two coordinates are the same place. The service rounds coordinates.
-bool isSamePlace(const Value& key, const Value& a, const Value& b) {
-  bool isAltitude = key == "altitude";
-  if (!isAltitude && key != "latitude" && key != "longitude") return false;
-  double tolerance = isAltitude ? 0.125 : 0.00000125;
-  return a.isNumber() && b.isNumber() && std::abs(a.number() - b.number()) < tolerance;
+/// Returns whether two numbers are equal, apart from rounding. The service rounds coordinates, and
+/// the text of a request has only 14 digits of any number.
+bool isSameNumber(const Value& key, const Value& a, const Value& b) {
+  if (!a.isNumber() || !b.isNumber()) return false;
+  double tolerance = std::abs(a.number()) * 1e-13;
+  if (key == "altitude") tolerance = 0.125;
+  if (key == "latitude" || key == "longitude") tolerance = 0.00000125;
+  return std::abs(a.number() - b.number()) < tolerance;
 }
 
 Table without(const Value& record, std::initializer_list<const char*> keys) {
@@ -77,7 +79,7 @@ Decision decide(const Value& key, const Versions& field) {
 
   if (key == "_serverProvidedMetadata" && !newValue.isAbsent()) return Decision::serviceStays;
   // Tables are equal here only if they are the same table. Others are compared field by field.
-  if (edit.isAbsent() || edit == oldValue || edit == newValue || isSamePlace(key, edit, newValue))
+  if (edit.isAbsent() || edit == oldValue || edit == newValue || isSameNumber(key, edit, newValue))
     return Decision::serviceStays;
   if (hasMark(edit, "_delete") && (newValue.isAbsent() || (oldValue.isAbsent() && !isInConflict)))
     return Decision::serviceStays;
@@ -138,7 +140,7 @@ Result rebaseFields(const Versions& table) {
   const Table before = shownWith(edits), after = shownWith(remaining);
   for (auto [key, edit] : fieldsOf(edits))
     if (!hasMark(edit, "_deleted") && areEqual(oldValue[key], newValue[key]) &&
-        !areEqual(before[key], after[key]) && !isSamePlace(key, before[key], after[key]))
+        !areEqual(before[key], after[key]) && !isSameNumber(key, before[key], after[key]))
       return false;
   return true;
 }
@@ -165,7 +167,7 @@ Table withArrivedFields(const Table& oldValue, const Table& sent, const Table& n
   Table result = oldValue.copy();
   for (auto [key, value] : sent) {
     const Value& now = newValue[key];
-    if (areEqual(value, now) || isSamePlace(key, value, now) ||
+    if (areEqual(value, now) || isSameNumber(key, value, now) ||
         (now.isAbsent() && onlyDeletes(value))) {
       result.set(key, now);
     } else if (value.isTable() && now.isTable()) {

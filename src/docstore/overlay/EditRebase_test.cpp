@@ -99,7 +99,7 @@ TEST_F(EditRebaseTest, CountsUploadsAsTheOldValue) {
   }
 }
 
-TEST_F(EditRebaseTest, DropsEditsOfAlbumsThatALaterOneHasReplaced) {
+TEST_F(EditRebaseTest, FindsOutWhatHasBecomeOfAnEditWithoutAResponse) {
   const struct {
     const char* uploads;  // without a response, one after the other
     Case it;
@@ -118,6 +118,11 @@ TEST_F(EditRebaseTest, DropsEditsOfAlbumsThatALaterOneHasReplaced) {
        {"{on = 1, updated = 1}", "{on = 2}", "{on = 1, updated = 3}", "{}", "{}", "space"}},
       {"{{on = 2}, {on = 1}}",
        {"{on = 1, updated = 1}", "{on = 2}", "{on = 1, updated = 3}", "{on = 2,}", "{}", "space"}},
+      // The service has a number as the request had it, with 14 digits.
+      {"{{develop = {look = 2, width = 2822.3999999999996}}}",
+       {"{develop = {look = 1, width = 3000}}",
+        "{develop = {look = 2, width = 2822.3999999999996}}",
+        "{develop = {look = 2, width = 2822.4}}", "{develop = {look = 2,width = 2822.4,},}"}},
   };
   for (const auto& [uploads, it] : cases) {
     Table localOverlay = tableOf(it.edits);
