@@ -12,8 +12,7 @@ namespace talvo::CatalogDocuments {
 Promise<Table> documentP(Catalog& catalog, std::string_view type, std::string_view id);
 
 /// Merges `overlay` into a document, or into a new one if there is no document with this id. Raises
-/// an Error for an invalid id: the service would never accept such a document, and all later
-/// uploads would wait behind it.
+/// an Error for an invalid id, because the service would never accept such a document.
 Running<void> editP(Catalog& catalog, std::string_view type, std::string_view id,
                     const Table& overlay);
 /// Merges `overlay` into the documents of all these photos, in one write. Raises an Error for an

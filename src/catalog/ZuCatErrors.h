@@ -1,7 +1,8 @@
 #pragma once
 
 // Errors that keep a catalog from being synced, for screens. An error is shown after it has lasted
-// for fifteen seconds. The value is absent if there is none, a message, or true during a retry.
+// for fifteen seconds. The value is absent if there is none, a message, or true during a retry, and
+// false if that takes long.
 
 #include "catalog/ZuCatalogService.h"
 

@@ -6,7 +6,7 @@
 //   coreInfo                         the grid: each asset that can be shown
 //   coreMD5, selectedPhotos, tags    its cached pictures; the selection; keywords, people, places
 //   zuUploadStatus                   what has still to be sent, in which order
-//   zuUploadStatusForView            the same for people
+//   zuUploadStatusForView            the same, as screens show it
 //   importSource, autoImportLog      what was imported before
 //   cacheReferences, nonOriginalsCacheReferences        what the caches hold
 //   missingOriginals, currentOriginalsInDocuments       which originals are here, or should be

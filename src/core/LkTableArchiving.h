@@ -1,7 +1,7 @@
 #pragma once
 
-// The text form of tables, with one entry per line. Preferences, documents and tables in databases
-// are stored in it, and logs print tables this way.
+// The text form of tables, with one entry per line. Preferences and the documents of the slot
+// store are stored in it, and logs print tables this way.
 //
 //   {
 //   	"positions 1, 2, ... have no key",

@@ -66,16 +66,11 @@ class DocumentStore : public Closeable {
                          std::string_view fieldPath) {
     return fieldValueB(docType, docId, fieldPath)->mapB([](Value value) { return value; });
   }
-  /// Stores the value that the service now has for a document. Local edits that the service doesn't
-  /// have yet remain. With the option `clearLocalOverlay`, a value that has changed discards them.
+  /// Stores the value that the service now has for a document; see ZuDocStoreImp::setServerValue.
+  /// Its `clearsLocalOverlay` is the option `clearLocalOverlay` here.
   virtual Running<void> setServerValueP(std::string_view docType, std::string_view docId,
                                         const Table& value, const Table& options = {}) = 0;
-  /// Stores the service's values of several documents, each {docType = ..., docId = ..., value =
-  /// ...}, in one transaction. After an upload, the entry of a document also has `accepted`: the
-  /// accepted fields with their values. Then only later edits stay. Without `accepted`, a field
-  /// that the service ignores or keeps in another form would be sent for ever. Returns a list of
-  /// the documents that the store refuses because of their content, each {docId = ..., error =
-  /// ...}.
+  /// Stores the service's values of several documents; see ZuDocStoreImp::setServerValues.
   virtual Running<Table> setServerValuesP(const Table& documents) = 0;
   /// Edits documents. `args` has an `overlay`, the `docType`, and either a `docId` or a list
   /// `docIds`. Merges the overlay into each of these documents, and creates missing ones. Raises an

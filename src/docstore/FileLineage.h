@@ -4,9 +4,9 @@
 // has then seen changes that the file no longer contains. Later changes will get the same numbers,
 // so the follower has to compare itself with the file.
 //
-// For this, the file keeps the number of the first change after it was opened, until the follower
-// has compared itself with the file. A follower that has seen this number or a later one before the
-// comparison has seen the changes of another file.
+// For this, the file records the number of its first change after it was opened. The record is
+// deleted when the follower has compared itself with the file. A follower that has already seen the
+// recorded number, or a later one, has it from another file.
 
 #include <algorithm>
 #include <cstdint>

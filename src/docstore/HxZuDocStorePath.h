@@ -1,13 +1,15 @@
 #pragma once
 
 // Where a library is on this device. Each catalog has a folder, named by its id, and so has each
-// user. These folders are in "spindaraDocuments" (util/LkPathUtils.h), and contain:
+// user. These folders are in "spindaraDocuments" (util/LkPathUtils.h), which on Linux is
+// ~/.local/share/talvo/Documents. They contain:
 //
 //   Catalog.zucat/database       the documents, with all that is known about the photos, and the
 //                                latest edits (overlay/ZuDocStoreImp.h)
 //   Catalog.zucat/index          tables made from the documents (indexstore/HxIndexStoreSchema.h)
 //   Catalog.zucat/previewCache   smaller pictures (runtime/cache/LkDataCacheService.h)
-//   Originals                    the photos and videos themselves (catalog/ZuFilePaths.h)
+//   Originals                    the photos and videos themselves, except those that may be purged
+//                                (catalog/ZuFilePaths.h)
 //   Shots                        photos that wait to be imported (import/CameraShots.h)
 //
 // If `index` or `previewCache` is lost, it is made again. util/LkPrefsImpFile.h describes where the

@@ -57,7 +57,7 @@ class HxZuPurgeAgent final : public Closeable {
   HxTimer::Alarm nextSession_;
   bool isScheduled_ = false;  // or running
   ActionSlot session_;
-  bool hasPurged_ = false;  // whether the last session found files that weren't locked
+  bool hasPurged_ = false;  // whether the last session has tried to delete any file
 
   Ref<LkPromiseResolver> purgingAll_;  // set while everything is purged
   Promise<void> purgeFinished_;

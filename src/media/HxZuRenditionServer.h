@@ -15,7 +15,7 @@
 // behaviour when the photo is no longer shown: then a download that is still waiting won't start.
 //
 // The server decides which renditions a screen shows and when they are loaded. RenditionMd5s.h
-// finds them in the data cache, and DecodedPictures.h decodes them.
+// finds their keys in the data cache, and DecodedPictures.h decodes them.
 //
 // Each thread has its own server for each catalog that is open there. The server closes with the
 // catalog.

@@ -18,11 +18,14 @@ class PurgeableFiles final : public Object {
       : documents_(documents), index_(index), cache_(documents->dataCache()) {}
   std::string_view className() const noexcept override { return "PurgeableFiles"; }
 
-  /// Deletes up to 10 of the least recently used previews and originals, until as much disk space
-  /// is free as HxZuPurgeSettings::purgeThreshold. With `all`, deletes up to 100 of them, however
-  /// much is free. Resolves with the number of files that it has tried to delete, which is 0 if all
-  /// are locked, or with std::nullopt if there was nothing to delete. Fails if it couldn't delete
-  /// any file. With `all`, also fails if only files are left that earlier calls couldn't delete.
+  /// If less disk space is free than HxZuPurgeSettings::purgeThreshold, deletes up to 10 of the
+  /// least recently used previews and originals. With `all`, deletes up to 100 files, however much
+  /// is free.
+  ///
+  /// Resolves with the number of files that it has tried to delete, which is 0 if all are locked.
+  /// Resolves with std::nullopt if there was nothing to delete. Fails if it couldn't delete any
+  /// file that it has tried. With `all`, also fails if only files are left that earlier calls
+  /// couldn't delete.
   Promise<std::optional<int64_t>> purgeP(bool all);
   /// Moves up to 10 photos' originals to the caches folder, where they may be purged. Does nothing
   /// if the user wants to keep all originals.
@@ -42,7 +45,8 @@ class PurgeableFiles final : public Object {
   const Ref<ZuDocStore> documents_;
   const Ref<HxIndexStore> index_;
   const Ref<LkDataCache> cache_;
-  std::set<std::string> confirmed_;  // paths of originals that the service has
+  // Paths of the originals that the service has confirmed during this call of `purgeP`.
+  std::set<std::string> confirmed_;
   // Ids of photos whose files couldn't be deleted or moved. They are tried again after all others.
   Table stuck_;
   Table unmovable_;

@@ -2,8 +2,8 @@
 
 // Provides the JPEGs of the pictures that HxZuRenditionServer.h shows. The catalog's data cache
 // stores each JPEG under its MD5, which the photo's document contains. A JPEG that this device
-// doesn't have is downloaded. If the service doesn't have it either, or only from before the last
-// edit, it's made again from the original.
+// doesn't have is downloaded. If a screen needs it, and the service doesn't have it either, or only
+// from before the last edit, it's made again from the original.
 
 #include <set>
 
@@ -23,9 +23,9 @@ class RenditionFiles final : public Object {
   static constexpr AssetPicture kMaster{"master", "", AssetFields::master, AssetFields::masterLink};
 
   /// Resolves with the rendition's JPEG. Downloads it first if necessary, and stores it in the data
-  /// cache. With `asStored`, a downloaded JPEG is then read from there. Resolves with std::nullopt
-  /// if the data cache has lost the JPEG. Fails if the photo is unknown, or if neither this device
-  /// nor the service has the rendition.
+  /// cache. With `asStored`, resolves with what was stored: a newer JPEG, if the photo was edited
+  /// during the download. Resolves with std::nullopt if the data cache has lost the JPEG. Fails if
+  /// the photo is unknown, or if neither this device nor the service has the rendition.
   Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string photoId,
                                                           const AssetPicture* rendition,
                                                           bool asStored = false);

@@ -22,7 +22,8 @@ class RenditionMd5s final : public Object {
   /// `hint`. With a `hint`, the document is read only after half a second.
   Behavior<Md5> md5B(const AssetPicture& rendition, const std::string& photoId,
                      const std::string& hint);
-  /// Call this after a download, since it takes a moment until the document contains the MD5.
+  /// Call this after a download, since it takes a moment until the document contains the MD5. If it
+  /// contains an older one, screens show the older picture until then.
   void setDownloaded(const AssetPicture& rendition, const std::string& photoId,
                      const std::string& md5);
 

@@ -4,7 +4,7 @@
 // it has imported or downloaded the file, but before the photo's document contains the path. A file
 // in the documents folder is moved to the trash, but only if the catalog has the same original in
 // another file of its own; otherwise this may be the only copy. A file in the caches folder is
-// deleted, since the service has it.
+// deleted: it was just downloaded, or it is the second name of a file that was being moved.
 
 #include "docstore/overlay/ZuDocStore.h"
 #include "indexstore/HxIndexStore.h"

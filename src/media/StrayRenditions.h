@@ -1,7 +1,7 @@
 #pragma once
 
 // Deletes entries of a catalog's data cache that belong to no photo. Renditions are stored before
-// their photo, so an entry is deleted only after it has belonged to no photo for a while. Also
+// their photo, so an entry is deleted only after it has belonged to no photo for 40 seconds. Also
 // reports to the log which renditions the data cache has lost.
 
 #include <map>

@@ -1,54 +1,54 @@
 #pragma once
 
-// One cycle of a catalog's sync. It downloads one page of the changes on the service, then uploads
-// a few of the changes that the service doesn't have yet. To sync everything, start the next cycle
-// immediately for as long as a cycle reports that it did something.
+// One cycle of a catalog's sync. It downloads one page of the changes on the service. After the
+// last page, it also uploads a few of the changes that the service doesn't have yet. To sync
+// everything, start the next cycle immediately for as long as a cycle reports that it did
+// something.
 //
 //   HxZuSyncCycle::Cycle cycle = HxZuSyncCycle::runOneCycleP(context);
 //   cycle.done->mapDataP([](bool didAnything, int received) { ... });
 //
-// These are the requests of a cycle, in their order. The catalog's URL comes first in each, except
-// for comments in a share.
+// These are the most important requests of a cycle, in their order. The catalog's URL comes first
+// in each, except for comments in a share.
 //
 //   GET /updates?updated_since=TIME              a page of documents that have changed there
 //   DELETE /assets?asset_ids=ID;ID               deleted photos
 //   PUT, POST, DELETE /albums/ID                 an album: new, changed or deleted
 //   PUT, POST, DELETE /spaces/ID                 a share
 //   PUT /assets/ID/revisions/ID                  a new photo
-//   PUT /assets/ID/revisions/ID/children/ID      the changed fields of a photo
+//   PUT /assets/ID/revisions/ID/children/ID      the changed fields of a photo, as a new revision
 //   PUT, DELETE /albums/ID/assets                which photos are in an album
 //   PUT, DELETE /assets/ID/comments/ID           a comment
 //   PUT /assets/ID/revisions/ID/renditions/ID    a smaller picture of a photo
 //   PUT /assets/ID/revisions/ID/master           its original
 //
-// While another page of changes may follow, nothing is uploaded: it could replace an edit of
-// another device that this one hasn't seen. After that, each step uploads one batch. The steps
-// after the fields of photos wait until the earlier ones, apart from deletions, have nothing left
-// to send.
+// If the download fails, or another page may follow, nothing is uploaded: this could replace an
+// edit of another device that this one hasn't seen. Each step uploads one batch. Memberships wait
+// until albums, shares and the fields of photos are sent, and the steps below them wait for
+// memberships.
 //
 // A change that can't be uploaded is postponed (Postponed.h), and the others continue without it.
 // Once nothing else is left to do, the cycle ends with the latest postponed change's error. An
-// upload counts as progress if it changed the document on this device, whatever the service
-// answered.
+// upload counts as progress if the document on this device has changed, apart from notes about
+// failed attempts, whatever the service answered.
 //
-// The app can be killed at any moment. All that the sync has to remember is in the documents on the
-// disk (docstore/overlay/ZuDocStoreImp.h). If a photo's caption was changed offline, for example,
-// its local overlay contains:
+// The app can be killed at any moment. All that the sync has to remember is in the catalog's store
+// on the disk (docstore/overlay/ZuDocStoreImp.h): the position in the list of changes in its local
+// state, and everything else in the documents. If a photo's caption was changed offline, for
+// example, its local overlay contains:
 //
-//   caption = "Autumn"                                           before the caption is sent
-//   caption = "Autumn",                                          from just before the request
-//     _localOnly = {_unansweredValues = {{caption = "Autumn"}}}    until the response
-//   caption = "Autumn",                                          after the response
-//     _localOnly = {_uploadedValues = {caption = "Autumn"}}
-//   _zuMetadataUploadStatus = "uploaded"                         after the next download
+//   before the request    caption = "Autumn"
+//   during the request    also _localOnly = {_unansweredValues = {{caption = "Autumn"}}}
+//   after the response    instead of that, _localOnly = {_uploadedValues = {caption = "Autumn"}}
+//   after the download    no caption any more, but _zuMetadataUploadStatus = "uploaded"
 //
 // If the app is killed during the request, the service may have the new caption or not. The next
 // cycle first downloads what has changed there:
 // - If the photo has the new caption, the device recognises its own edit by `_unansweredValues`,
-//   and removes it from the overlay.
-// - If the photo hasn't changed, the caption is sent again.
-// - If it has yet another caption, somebody else has changed it too. The user then has to choose
-//   one of the two (docstore/overlay/EditRebase.h).
+//   and removes the caption from the overlay.
+// - If the photo hasn't changed, the caption is sent again, as another revision.
+// - If somebody else has changed the caption too, or may have changed it back, the user has to
+//   choose one of the two (docstore/overlay/EditRebase.h).
 //
 // All other steps are repeated if they were interrupted:
 // - The position in the list of changes is stored after the documents of a page. Storing the same
@@ -71,9 +71,9 @@ namespace talvo::HxZuSyncCycle {
 struct State final : Object {
   std::string_view className() const noexcept override { return "HxZuSyncCycle::State"; }
   Postponed postponed;
-  /// True in every second cycle. Postponed documents whose pause is over are then uploaded in their
-  /// normal order. In the other cycles they come after all others, so they could wait for a long
-  /// time.
+  /// Postponed documents whose pause is over come after all others. While there are many others,
+  /// they would wait for a long time. So this is true in every second cycle, and they then have
+  /// their normal place.
   bool isTurnOfPostponed = false;
   /// A report about a failed upload.
   struct Report {

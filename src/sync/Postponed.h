@@ -3,7 +3,8 @@
 // The documents of a catalog that couldn't be uploaded, and when to retry each of them: first after
 // 3 seconds, then each time after a pause half as long again, up to 30 seconds. If the service has
 // refused the document, up to ten minutes: it may refuse thousands, for example when the user's
-// storage is full. Other documents are uploaded meanwhile.
+// storage is full. Other documents are uploaded meanwhile. All this is only in memory: after a
+// restart of the app, every document is tried at once.
 //
 //   postponed.add(albumId, changeCounter, "Input Validation Error");
 //   index->queryP("... WHERE docId NOT IN ( SELECT docId FROM TEMP_ids )", {}, postponed.ids());
@@ -16,18 +17,19 @@
 namespace talvo {
 
 /// Returns the pause, in seconds, that follows `pause` after another failure: half as long again,
-/// rounded to half seconds, and at most `longest`. Start with `kNoPause`, which gives 3 seconds.
+/// rounded to half seconds, and at most `longest`.
 double nextPause(double pause, double longest);
+/// What to pass to `nextPause` after the first failure, so that it returns 3 seconds.
 inline constexpr double kNoPause = 2;
 
 class Postponed {
  public:
-  /// Records that an upload of the document failed. `changeCounter` identifies the edit that was
-  /// sent.
+  /// Records that an upload of the document failed. `changeCounter` is the document's after that.
+  /// Any later write to the document ends the pause, also one that has nothing to upload.
   void add(const std::string& id, int64_t changeCounter, std::string failure,
            bool isRefused = false);
   void remove(std::string_view id);
-  /// Returns whether the document is postponed because of exactly this edit.
+  /// Returns whether the document is postponed, and still has this change counter.
   bool has(std::string_view id, int64_t changeCounter) const;
 
   bool empty() const noexcept { return entries_.empty(); }

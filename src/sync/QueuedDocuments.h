@@ -10,12 +10,12 @@ namespace talvo::QueuedDocuments {
 using HxZuSyncCycle::Context;
 using Text = std::string_view;
 
-/// A document that waits to be uploaded, and which edit of it.
+/// A document that waits to be uploaded, and its change counter.
 struct PendingUpload {
   std::string docId;
   int64_t changeCounter;
 };
-/// How many documents or albums are processed in parallel.
+/// How many albums are uploaded, or documents deleted here, in parallel.
 inline constexpr double kMaxParallel = 5;
 
 /// Runs a query on the upload queue, and returns the next documents to upload. The query has to

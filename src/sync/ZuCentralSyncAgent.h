@@ -1,9 +1,9 @@
 #pragma once
 
 // Keeps a catalog in sync with the service, for an app that keeps its documents in the overlay
-// store (ZuDocStore). It runs one cycle (HxZuSyncCycle.h) after another, and immediately after an
-// edit. SyncSchedule decides when the other cycles start, SyncProgress has what the user sees, and
-// SyncDiagnostics what the diagnostic log says.
+// store (ZuDocStore). After each edit it starts a cycle at once (HxZuSyncCycle.h). SyncSchedule
+// decides when the other cycles start, SyncProgress has what the user sees, and SyncDiagnostics
+// what the diagnostic log says.
 
 #include "docstore/overlay/ZuDocStore.h"
 #include "sync/SyncDiagnostics.h"

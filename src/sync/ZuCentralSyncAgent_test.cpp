@@ -695,6 +695,33 @@ TEST_F(ZuCentralSyncAgentTest, HasNoConflictWithItsOwnEditWhoseAnswerWasLost) {
   }
 }
 
+TEST_F(ZuCentralSyncAgentTest, DoesntOverwriteACaptionThatWasRestoredWhenAnAnswerWasLost) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  auto caption = [&](Device& device, const char* text) {
+    device.outcomeOf([&] { return ZuCatCaptions::setAssetCaptionP(*device.catalog, photo, text); });
+  };
+  caption(phone, "Sea");
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .times = 1, .losesAnswer = true});
+  requests.clear();
+  caption(phone, "Autumn");
+  world.runUntil([&] { return !requestsWith("PUT").empty(); });
+  settle(0.5);
+  phone.process->reachability().set("unreachable");
+  settle(60);
+  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Autumn");
+  caption(tablet, "Sea");
+  settle(60);
+  phone.process->reachability().set("wifi");
+  settle();
+  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Sea");
+  const Table edited = phone.document("asset", photo);
+  EXPECT_EQ(edited["caption"], "Autumn");
+  EXPECT_EQ(LkTableUtils::derefOpt(edited, "_conflict", "caption"), "Sea");
+}
+
 TEST_F(ZuCentralSyncAgentTest, ShowsEverywhereWhatWasTypedLastWhenAnswersAreLost) {
   Device& tablet = add("tablet", ann);
   const std::string photo = phone.import("2012-05-02T08:07:06");

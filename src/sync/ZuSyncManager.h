@@ -13,14 +13,14 @@ namespace talvo {
 /// behaviour.
 class SyncAgent : public Closeable {
  public:
-  /// Whether the catalog's changes are being uploaded. Absent until the agent knows.
+  /// Whether the catalog has changes to upload. Absent until the agent knows.
   virtual Behavior<Value> isUploadingToZuB() { return constantB(false); }
   /// Whether the sync is downloading or uploading anything.
   virtual Behavior<Value> isDownloadingFromZuB() { return constantB(false); }
   virtual Behavior<Value, Value> downloadingFromZuProgressB() { return constantB(false); }
   virtual Behavior<bool> hasDownloadedSuccessfullyB() { return constantB(false); }
   /// The message of the latest error; absent if there is none. While an agent tries again, it
-  /// may also be true or false.
+  /// may also be true or false (SyncProgress.h). An agent may have only one error for both.
   virtual Behavior<Value> uploadErrorB() { return constantB({}); }
   virtual Behavior<Value> downloadErrorB() { return constantB({}); }
   virtual Behavior<Value> existsOnZuB() { return constantB(true); }
@@ -28,6 +28,7 @@ class SyncAgent : public Closeable {
   virtual Behavior<Value> accessErrorB() { return constantB(false); }
   virtual Behavior<Value> serviceAvailableB() { return constantB(true); }
   virtual std::string DEBUG_statusReport(std::string_view) { return "(not currently syncing)"; }
+  /// See ZuCatSyncStatus::syncNowP.
   virtual Promise<Value, Value> syncNowP() {
     return Outcome::error("sync not enabled for this catalog");
   }

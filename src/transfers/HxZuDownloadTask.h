@@ -44,12 +44,11 @@ struct Context {
 Promise<bool, int, bool> downloadLatestFromZuP(const Context& context);
 
 /// Discards the page that was fetched in advance. This is necessary when something is sent: that
-/// page may not contain it yet, and would bring back the old values.
+/// page may not contain it yet, and the old values would look like another device's edit.
 void discardNextPage();
 
 /// Fetches one document, stores it, and returns the response. This is completed even if nobody
-/// keeps the promise. If the document was just sent, `accepted` has the fields that the service has
-/// accepted.
+/// keeps the promise. If the document was just sent, `accepted` has the sent fields.
 HttpResult reloadDocumentP(const Context& context, std::string_view docType,
                            std::string_view docUrl, const Value& accepted = {});
 

@@ -100,9 +100,10 @@ Promise<Value> Upload::recordPendingP(Table payload) const {
   co_return Value(position);
 }
 
-HttpResult Upload::sendP(Table payload, std::string body, HttpOptions options) const {
+HttpResult Upload::sendP(Table payload, std::string url, std::string body,
+                         HttpOptions options) const {
   const Value position = co_await recordPendingP(payload);
-  const ServiceAnswer answer = co_await settled(putP(docUrl, body, options));
+  const ServiceAnswer answer = co_await settled(putP(url, body, options));
   if (position.isNumber() && answer.isSurelyNotStored())
     (void)co_await settled(applyOverlaysP({unansweredAt(position, {{"_delete", true}})}));
   co_return Outcome(answer);

@@ -50,10 +50,10 @@ class Upload final : public Object {
   /// recognise its own edit by this. Returns the position of the record; absent if there was one
   /// already. If this fails, the edits must not be sent.
   Promise<Value> recordPendingP(Table payload) const;
-  /// Sends the edits of an album or a share, after recording them with `recordPendingP`. The record
-  /// is removed again if the service certainly hasn't received the edits. Otherwise they would
-  /// later give way to an older edit of another device.
-  HttpResult sendP(Table payload, std::string body, HttpOptions options) const;
+  /// Sends the edits in `payload` as `body`, after recording them with `recordPendingP`. The record
+  /// is removed again if the service certainly hasn't stored the edits. Otherwise an older edit of
+  /// another device could later be taken for a newer one.
+  HttpResult sendP(Table payload, std::string url, std::string body, HttpOptions options) const;
   /// Returns the payload as it is sent: JSON's null replaces the `_delete` marks.
   static Table withNulls(const Table& payload);
   /// Waits until the thread is idle. For an upload step that has nothing to send.

@@ -90,8 +90,8 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   capture.set("metadataPutContent", body);
   LkLogging::log("ZuCentralUploadTask").debug("PUT %s\n%s", url, body);
 
-  co_await upload.recordPendingP(payload);
-  const ServiceAnswer answer = co_await upload.putP(url, body, ZuCentralUploadUtils::jsonOptions());
+  const ServiceAnswer answer =
+      co_await upload.sendP(payload, url, body, ZuCentralUploadUtils::jsonOptions());
   if (answer.httpStatus == 403 && answer.serviceError().code == 1002)
     Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
   co_await ZuCentralUploadUtils::filter201(answer, "metadata", url, body);

@@ -91,7 +91,7 @@ Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
   upload.nop = false;
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   ServiceAnswer answer =
-      co_await upload.sendP(payload, body, jsonOptions(methodFor(upload.document)));
+      co_await upload.sendP(payload, upload.docUrl, body, jsonOptions(methodFor(upload.document)));
   // If somebody has deleted the album, this is refused too, and the feed of updates reports it.
   if (answer.isMissing() && Document::created.in(upload.document))
     answer = co_await settled(sendAlbumAnewP(upload));
@@ -212,7 +212,7 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
       options.requestHeaders.add("If-None-Match", std::string(asset ? *asset : *album));
   }
   const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
-  ServiceAnswer answer = co_await upload.sendP(payload, body, options);
+  ServiceAnswer answer = co_await upload.sendP(payload, upload.docUrl, body, options);
   if (answer.isMissing() && Document::created.in(space))
     answer = co_await settled(sendSpaceAnewP(upload));
   if (answer.httpStatus == 412 && answer.serviceError().code == 1028) {

@@ -20,7 +20,7 @@ namespace talvo::ZuCatalogUploadStatus {
 ///   deleted                     the deletion
 ///   _conflict                   nothing until the conflict is resolved
 ///
-/// or any other status that the document has.
+/// or any other text that the document has as `_zuMetadataUploadStatus`.
 std::string calculateUploadStatus(const Table& document);
 
 inline bool shouldUploadRendition(const Table& asset, std::optional<std::string_view> revisionId,

@@ -295,6 +295,20 @@ TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentItself) {
       3);
 }
 
+TEST_F(ZuCentralUploadTaskTest, HasNoConflictWhileTheServiceDoesntTakeItsEdit) {
+  import(10, jpeg("original"));
+  sync();
+  cloud.faults().add({.method = "PUT", .times = 1, .answer = HttpResponse{.status = 503}});
+  edit("asset", 10, "{caption = \"Fjord\"}");
+  upload("asset", 10);
+  // Meanwhile somebody else gives the photo stars, and takes them away again.
+  for (const auto& [revision, stars] : {std::pair{98, "5"}, {99, "null"}})
+    serve("PUT", "/assets/" + id(10) + "/revisions/" + id(revision),
+          R"({"payload":{"stars":)" + std::string(stars) + "}}");
+  download();
+  EXPECT_EQ(statusOf("asset", 10), "notUploaded_metadataOnly");
+}
+
 TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentOnAFullDisk) {
   import(10, jpeg("original"));
   sync();

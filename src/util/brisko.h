@@ -3,11 +3,10 @@
 // Encodes values as compact bytes, for documents in a database. The format must never change, since
 // stored documents depend on it.
 //
-// The bytes begin with "y" and the version, 1. A single value follows directly. No value or several
-// values follow as "p", their number and the values. Each value begins with a byte that gives its
-// type:
+// The bytes begin with "y" and the version, 1. Then comes the value. If there isn't exactly one,
+// "p" and the number of values come before them. Each value begins with a byte that gives its type:
 //
-//   0 to 100       that number                    "i", "l"   a whole number of 2 or 4 bytes
+//   0 to 100       that number                    "i", "l"   a signed whole number of 2 or 4 bytes
 //   156 to 255     -100 to -1                     "n"        any other number, a double
 //   128 to 155     a text of 0 to 27 bytes        "s"        a text: its length, then its bytes
 //   "f", "t", "z"  false, true, absent            "k"        a table: keys and values, then "x"

@@ -16,7 +16,8 @@ namespace {
 /// The versions of a document, or of one field in it. Any may be absent.
 struct Versions {
   Value edit, oldValue, newValue;
-  Value conflict;  // the service's value, if the field was in conflict before
+  // The service's value, if the field is in conflict already; marked `_deleted` if it has none.
+  Value conflict;
 };
 
 /// Returns the field of a version. A deleted field counts as absent.
@@ -27,7 +28,7 @@ Value fieldOf(const Value& version, const Value& key) {
 Versions fieldOf(const Versions& versions, const Value& key) {
   const auto& [edit, oldValue, newValue, conflict] = versions;
   return {fieldOf(edit, key), fieldOf(oldValue, key), fieldOf(newValue, key),
-          fieldOf(conflict, key)};
+          LkTableUtils::derefOpt(conflict, key)};
 }
 
 /// Returns whether an edit only deletes fields, and so changes nothing where there are none.
@@ -39,12 +40,14 @@ bool onlyDeletes(const Value& edit) {
   return true;
 }
 
-/// Returns whether two coordinates are the same place. The service rounds coordinates.
-bool isSamePlace(const Value& key, const Value& a, const Value& b) {
-  bool isAltitude = key == "altitude";
-  if (!isAltitude && key != "latitude" && key != "longitude") return false;
-  double tolerance = isAltitude ? 0.125 : 0.00000125;
-  return a.isNumber() && b.isNumber() && std::abs(a.number() - b.number()) < tolerance;
+/// Returns whether two numbers are equal, apart from rounding. The service rounds coordinates, and
+/// the text of a request has only 14 digits of any number.
+bool isSameNumber(const Value& key, const Value& a, const Value& b) {
+  if (!a.isNumber() || !b.isNumber()) return false;
+  double tolerance = std::abs(a.number()) * 1e-13;
+  if (key == "altitude") tolerance = 0.125;
+  if (key == "latitude" || key == "longitude") tolerance = 0.00000125;
+  return std::abs(a.number() - b.number()) < tolerance;
 }
 
 Table without(const Value& record, std::initializer_list<const char*> keys) {
@@ -76,7 +79,7 @@ Decision decide(const Value& key, const Versions& field) {
 
   if (key == "_serverProvidedMetadata" && !newValue.isAbsent()) return Decision::serviceStays;
   // Tables are equal here only if they are the same table. Others are compared field by field.
-  if (edit.isAbsent() || edit == oldValue || edit == newValue || isSamePlace(key, edit, newValue))
+  if (edit.isAbsent() || edit == oldValue || edit == newValue || isSameNumber(key, edit, newValue))
     return Decision::serviceStays;
   if (hasMark(edit, "_delete") && (newValue.isAbsent() || (oldValue.isAbsent() && !isInConflict)))
     return Decision::serviceStays;
@@ -137,7 +140,7 @@ Result rebaseFields(const Versions& table) {
   const Table before = shownWith(edits), after = shownWith(remaining);
   for (auto [key, edit] : fieldsOf(edits))
     if (!hasMark(edit, "_deleted") && areEqual(oldValue[key], newValue[key]) &&
-        !areEqual(before[key], after[key]) && !isSamePlace(key, before[key], after[key]))
+        !areEqual(before[key], after[key]) && !isSameNumber(key, before[key], after[key]))
       return false;
   return true;
 }
@@ -158,20 +161,56 @@ Value withUploadedFields(const Value& oldValue, const Value& uploaded, const Val
   return result;
 }
 
-/// Returns the old value after an upload without a response. A field has arrived if the service now
-/// has it as it was sent.
+/// Returns whether the service now has a field as it was sent.
+bool hasArrived(const Value& key, const Value& sent, const Value& now) {
+  return areEqual(sent, now) || isSameNumber(key, sent, now) ||
+         (now.isAbsent() && onlyDeletes(sent));
+}
+
+/// Returns the old value after an upload without a response.
 Table withArrivedFields(const Table& oldValue, const Table& sent, const Table& newValue) {
   Table result = oldValue.copy();
   for (auto [key, value] : sent) {
     const Value& now = newValue[key];
-    if (areEqual(value, now) || isSamePlace(key, value, now) ||
-        (now.isAbsent() && onlyDeletes(value))) {
+    if (hasArrived(key, value, now)) {
       result.set(key, now);
     } else if (value.isTable() && now.isTable()) {
       result.set(key, withArrivedFields(result[key].tableOrEmpty(), value.table(), now.table()));
     }
   }
   return result;
+}
+
+/// Returns whether a document has changed on the service, but no field differs from before. Then
+/// somebody has changed a field and changed it back.
+bool isChangedBack(const Table& oldValue, const Table& newValue) {
+  auto version = [](const Table& value) {
+    const Value revision = LkTableUtils::derefOpt(value, "_serverProvidedMetadata", "links",
+                                                  "/rels/latest_revision", "href");
+    return revision.isAbsent() ? value["updated"] : revision;
+  };
+  auto fields = [](const Table& value) {
+    return without(value,
+                   {"updated", "_serverProvidedMetadata", "changedAtTime", "changedOnDevice"});
+  };
+  return version(oldValue) != version(newValue) && areEqual(fields(oldValue), fields(newValue));
+}
+
+/// Returns the service's values of those fields that it doesn't have as they were sent, in the form
+/// of `_conflict`.
+Table conflictWith(const Table& sent, const Table& newValue) {
+  Table conflict;
+  for (auto [key, value] : sent) {
+    const Value& now = newValue[key];
+    if (hasArrived(key, value, now)) continue;
+    if (value.isTable() && now.isTable()) {
+      const Table inner = conflictWith(value.table(), now.table());
+      if (!inner.empty()) conflict.set(key, inner);
+    } else {
+      conflict.set(key, now.isAbsent() ? Value(Table{{"_deleted", true}}) : now);
+    }
+  }
+  return conflict;
 }
 
 /// Removes a note of the device from a document's local overlay, and returns it.
@@ -191,10 +230,7 @@ bool latestEditWins(std::string_view docType) { return docType == "album" || doc
 /// and somebody else has changed the same fields on the service since. Nothing is sent before the
 /// service's latest values have arrived, so the other edit is the later one.
 void dropSupersededEdits(Table& localOverlay, const Table& unanswered, const Table& oldValue,
-                         const Table& newValue) {
-  // If somebody has changed a setting and changed it back, only the time of the update tells.
-  const bool isReverted = unanswered.length() == 1 && oldValue["updated"] != newValue["updated"] &&
-                          areEqual(without(oldValue, {"updated"}), without(newValue, {"updated"}));
+                         const Table& newValue, bool isReverted) {
   for (const Value& sent : unanswered.items())
     for (auto [key, value] : sent.table())
       if (areEqual(localOverlay[key], value) &&
@@ -261,9 +297,16 @@ Result rebase(const Change& change) {
   if (!hasFirstArrived)
     for (const Value& sent : unanswered.items())
       oldValue = withArrivedFields(oldValue, sent.table(), newValue);
-  if (latestEditWins(change.docType)) dropSupersededEdits(edits, unanswered, oldValue, newValue);
+  // The edit may have arrived, and somebody may have restored the old value since.
+  const bool isReverted = unanswered.length() == 1 && isChangedBack(oldValue, newValue);
+  Value conflict = edits["_conflict"];
+  if (latestEditWins(change.docType)) {
+    dropSupersededEdits(edits, unanswered, oldValue, newValue, isReverted);
+  } else if (isReverted) {
+    conflict = conflictWith(unanswered[1].table(), newValue);
+  }
 
-  Result result = rebaseFields({edits, oldValue, newValue, edits["_conflict"]});
+  Result result = rebaseFields({edits, oldValue, newValue, conflict});
   assert(keepsEdits(result.localOverlay, edits, oldValue, newValue));
   resolveConflictsByRule(change.docType, result);
   addDevicesToConflict(change, result);

@@ -8,25 +8,27 @@
 //
 //   case                                                      old    new    edit    result
 //   1. there is no edit, or it equals the old or new value    Sea    Sky    Sea     Sky
-//   2. the edit and the new value are tables                  compare each field in them alone
+//   2. the edit and the new value are tables                  each of their fields is decided alone
 //   3. the service hasn't changed the field                   Sea    Sea    Fjord   Fjord
-//   4. the edit only deletes parts of a table that the service has deleted: the table is gone
+//   4. the edit deletes parts of a table, and the service     {...}  none   {...}   none
+//      has deleted the whole table
 //   5. both sides have changed the field: it is in conflict   Sea    Sky    Fjord   Fjord
 //
 // All settings of a photo's look (`develop`) count as one field.
 //
 // In cases 3 and 5 the edit remains, to be uploaded. In a conflict, the service's value is recorded
-// too, and nothing of the document is uploaded until the user chooses one of the two. Until then
-// the field stays in conflict, also when the service sends the document again and hasn't changed
-// this field since.
+// too. Until the user chooses one of the two, the field stays in conflict, whatever else changes on
+// the service, and nothing of the document is uploaded.
 //
 // Some conflicts are resolved at once, by rules. Above all, the user is never asked about an album
 // or a share: the edit wins, unless the service had received it already and somebody has changed
 // the field again since.
 //
-// Fields that this device has uploaded replace those of the old value. Otherwise its own edits
-// would look like those of another device when the service sends them back. If no response came to
-// an upload, a field counts as uploaded only if the new value has it as it was sent.
+// What this device has uploaded counts as the old value. Otherwise its own edits would look like
+// those of another device when the service sends them back. If no response came to an upload, a
+// field counts as uploaded only if the new value has it as it was sent. But if the document has a
+// new revision in which every field is as before, the upload may have arrived, and somebody may
+// have restored the old value. Then a photo's fields that were sent are in conflict.
 
 #include "core/Table.h"
 

@@ -70,6 +70,8 @@ TEST_F(EditRebaseTest, DecidesWhoseValueStays) {
        "{a = {_replace = true,c = 3,},}", "{a = {b = 4,},}"},
       // A conflict remains until it is resolved.
       {"{a = 3}", "{a = 2, _conflict = {a = 3}}", "{a = 3, b = 1}", "{a = 2,}", "{a = 3,}"},
+      {"{}", "{a = 2, _conflict = {a = {_deleted = true}}}", "{b = 1}", "{a = 2,}",
+       "{a = {_deleted = true,},}"},
       // The service's own field.
       {"{_serverProvidedMetadata = 1}", "{_serverProvidedMetadata = 2}",
        "{_serverProvidedMetadata = 3}", "{}"},
@@ -97,7 +99,7 @@ TEST_F(EditRebaseTest, CountsUploadsAsTheOldValue) {
   }
 }
 
-TEST_F(EditRebaseTest, DropsEditsOfAlbumsThatALaterOneHasReplaced) {
+TEST_F(EditRebaseTest, FindsOutWhatHasBecomeOfAnEditWithoutAResponse) {
   const struct {
     const char* uploads;  // without a response, one after the other
     Case it;
@@ -116,6 +118,14 @@ TEST_F(EditRebaseTest, DropsEditsOfAlbumsThatALaterOneHasReplaced) {
        {"{on = 1, updated = 1}", "{on = 2}", "{on = 1, updated = 3}", "{}", "{}", "space"}},
       {"{{on = 2}, {on = 1}}",
        {"{on = 1, updated = 1}", "{on = 2}", "{on = 1, updated = 3}", "{on = 2,}", "{}", "space"}},
+      {"{{a = 2, t = {b = 2}}}",
+       {"{a = 1, t = {}, updated = 1}", "{a = 2, t = {b = 2}}", "{a = 1, t = {}, updated = 3}",
+        "{a = 2,t = {b = 2,},}", "{a = 1,t = {b = {_deleted = true,},},}"}},
+      // The service has a number as the request had it, with 14 digits.
+      {"{{develop = {look = 2, width = 2822.3999999999996}}}",
+       {"{develop = {look = 1, width = 3000}}",
+        "{develop = {look = 2, width = 2822.3999999999996}}",
+        "{develop = {look = 2, width = 2822.4}}", "{develop = {look = 2,width = 2822.4,},}"}},
   };
   for (const auto& [uploads, it] : cases) {
     Table localOverlay = tableOf(it.edits);

@@ -12,8 +12,9 @@
 // `_deleted` at the top level deletes the document. Other top-level keys that begin with "_" are
 // notes of this device: `_conflict` has the service's values of the fields in conflict, and
 // `_localOnly` has, among other things, what was uploaded since the service last sent the document.
-// All remaining top-level keys are edits that the service doesn't have yet. If there are none,
-// `_zuMetadataUploadStatus` is "uploaded".
+// All remaining top-level keys are edits. An edit stays until the service sends a value that has
+// it, even if it was uploaded before. If there are no edits, `_zuMetadataUploadStatus` is
+// "uploaded".
 
 #include "docstore/SpecialKeys.h"
 
@@ -28,8 +29,7 @@ Table mergeOverlay(const Table& target, const Table& overlay, Marks marks);
 /// Returns the overlay without its `_replace` marks, as the upload of edits needs it.
 Table withoutReplaceMarks(const Table& overlay);
 
-/// Sets the upload status of an overlay to "uploaded" if it has no edits that the service lacks;
-/// else removes the status.
+/// Sets the upload status of an overlay to "uploaded" if it has no edits; else removes the status.
 void updateUploadStatus(Table& localOverlay);
 /// Returns what is left of an overlay when its edits are discarded: the notes of the device, except
 /// `_conflict`.

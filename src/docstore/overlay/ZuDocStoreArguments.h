@@ -17,8 +17,9 @@ std::optional<std::string> faultOf(std::string_view operation, std::string_view 
 /// Raises an Error, which names the operation, for a top-level key that begins with "_" but isn't
 /// one of those that an overlay may have.
 void checkOverlayKeys(std::string_view operation, const Table& overlay);
-/// Raises an Error unless the text is "local", "server" or "fork". Registers this rule for argument
-/// checks as "ZuDocStore.resolveWith".
+/// Raises an Error unless the text is "local", "server" or "fork". (The store itself refuses
+/// "fork": catalog/ZuCatConflicts.h carries it out.) Registers this rule for argument checks as
+/// "ZuDocStore.resolveWith".
 void checkResolveWith(std::string_view resolveWith);
 
 }  // namespace talvo::ZuDocStoreArguments

@@ -4,18 +4,16 @@
 // time. Other threads reach it through ZuDocStore.
 //
 // For each document the store keeps two things: the service's last value, and the local overlay
-// (LocalOverlay.h) with the user's edits that the service doesn't have yet. Readers get the value
-// with the overlay applied. A new value from the service never undoes an edit. Where both changed
-// the same field in different ways, the edit stays, and the document gets a `_conflict` with the
-// service's values until somebody resolves it.
+// (LocalOverlay.h) with the user's edits. Readers get the value with the overlay applied. When the
+// service sends a new value, EditRebase.h decides which edits stay.
 //
 // Every write takes the next number of the store's change counter. So whoever remembers a number
-// can ask for everything that has changed since. Unlike the slot store, this store reports the
-// number that the next write will take.
+// can ask for everything that has changed since.
 //
 // Each operation that writes is one transaction. When it returns, its changes are on the disk; only
-// then are watchers notified. Every failure is thrown, and has changed nothing. After a kill or a
-// power failure, the file has the changes of an operation completely or not at all.
+// then are watchers notified. Every failure is thrown, and has changed nothing (except in the case
+// that LkDatabase::withTransactionDo describes). After a kill or a power failure, the file has the
+// changes of an operation completely or not at all.
 //
 // The file is an SQLite database with these tables:
 //
@@ -27,7 +25,9 @@
 //     lockCount, embargoedServerValue     unused: always 0 and NULL
 //   localState                  a row for each value of the local state
 //     name, dataType, value     HxSQLiteUtils.h describes the last two
-//   schemaVersion               one row, with the format's version; see LkDatabaseSchema.h
+//   schemaVersion               one row
+//     currentVersion, backwardCompatibleToVersion      this format, and the oldest version of the
+//                               software that can read it
 //
 // The service's value and the local overlay are tables, encoded as util/brisko.h describes. When a
 // user gives a photo a caption while the device is offline, the photo's row changes like this:
@@ -38,12 +38,13 @@
 //   localOverlay       {_localOnly = {...},                    {_localOnly = {...},
 //                       _zuMetadataUploadStatus = "uploaded"}   caption = "Autumn"}
 //
-// The edit leaves the local overlay in the same transaction in which a value of the service that
-// has the caption is stored.
+// Once the service sends a value that has the caption, one transaction stores this value and
+// removes the edit.
 //
 // The change counter itself isn't stored: it continues after the highest number in `documents`.
 // `PRAGMA user_version` belongs to FileLineage.h. While the store is open, nobody else can read the
-// file. After a kill, the last transactions are in the file `database-wal` beside it.
+// file. After a kill, the last transactions are in the file `database-wal` beside it: to copy the
+// documents, copy both files.
 
 #include <deque>
 
@@ -73,24 +74,28 @@ class ZuDocStoreImp final : public Closeable {
   Values docValue(std::string_view docType, std::string_view docId, bool separateValues = false);
   /// Merges `overlay` into the local overlays of all documents in `docIds`, or of none if that
   /// fails. Missing documents are created with the type `docType`. Raises an Error if a stored
-  /// document has another type. With `addRevTimestamp` the documents also record the time and this
-  /// device's name. With `onlyWhile`, such as {field = "_localOnly/preview/md5", value =
-  /// "0f3a..."}, documents in which that field has another value are left alone.
+  /// document has another type. With `addRevTimestamp` the documents also get the time as
+  /// `changedAtTime` and this device's name as `changedOnDevice`. With `onlyWhile`, such as {field
+  /// = "_localOnly/preview/md5", value = "0f3a..."}, documents in which that field has another
+  /// value are left alone.
   void applyOverlay(const Table& args);
   /// Carries out a list of edits, each as for `applyOverlay`: all or none. Raises an Error for more
   /// than 1000.
   void applyOverlays(const Table& edits);
-  /// Stores the service's new value. With `clearsLocalOverlay` the local edits are discarded, but
-  /// only if the value has changed. This is intended: an unchanged value may have been requested
-  /// before the service got the edits. Without `clearsLocalOverlay`, an unchanged value only
-  /// removes edits that would change nothing on the service.
+  /// Stores the service's new value. An unchanged value only removes edits that would change
+  /// nothing on the service.
+  ///
+  /// `clearsLocalOverlay` is for documents whose edits are sent before they are stored here, such
+  /// as a user's settings. Then a new value discards all edits. An unchanged one discards none,
+  /// because it may have been requested before the service got them.
   void setServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                       bool clearsLocalOverlay = false);
   /// Stores the service's values of several documents, each {docType = ..., docId = ..., value =
-  /// ...}. After an upload, the entry of a document also has `accepted`: the sent fields with their
-  /// values. Then only later edits stay. Returns a list of the documents that can't be stored
-  /// because of their content, each {docId = ..., error = ...}. All others are stored in one
-  /// transaction.
+  /// ...}. An album or a share is fetched again right after its upload; its entry then also has
+  /// `accepted`, the sent fields with their values, and only later edits stay. Otherwise a field
+  /// that the service ignores or keeps in another form would be sent for ever. Returns a list of
+  /// the documents that can't be stored because of their content, each {docId = ..., error = ...}.
+  /// All others are stored in one transaction.
   Table setServerValues(const Table& documents);
   /// Resolves a conflict: "local" keeps the edits, to be sent to the service; "server" discards
   /// them. Merges `overlay` into the local overlay in the same write. Raises an Error unless the
@@ -136,8 +141,9 @@ class ZuDocStoreImp final : public Closeable {
   static Row readRow(const HxSQLiteStatement& row);
   /// Finds a stored document. Raises an Error if it has another type than `docType`.
   std::optional<Row> findRow(std::string_view docId, std::optional<std::string_view> docType = {});
-  /// Finds a stored document that may be damaged. If the service's value can't be read, deletes it
-  /// from the document. If the local overlay can't be read, deletes the whole document.
+  /// Finds the stored document that a new value of the service is for. Whatever can't be read in it
+  /// is deleted: the service's old value, or the whole document if its local overlay is damaged. So
+  /// the new value can be stored.
   std::optional<Row> findAndRepairRow(std::string_view docId);
   void insert(std::string_view docId, std::string_view docType, const Value& serverValue,
               const Table& localOverlay);
