@@ -1,12 +1,13 @@
 // People sign in and out at random, while the service answers late or never, their tokens expire or
-// are revoked, and the app is killed. Whatever has happened, the last sign-in or sign-out counts
-// once the network works again, and the device has tokens of nobody but the current user. No
-// request is ever sent in the name of somebody else.
+// are revoked, and the app is killed, which may damage their profiles on the disk. Whatever has
+// happened, the last sign-in or sign-out counts once the network works again, and the device has
+// tokens of nobody but the current user. No request is ever sent in the name of somebody else.
 //
 // If a seed fails, this prints its steps: TEST_SEEDS=7 build/dev/accounts_test
 // --gtest_filter='SignInHistories*'
 
 #include <cmath>
+#include <fstream>
 
 #include "accounts/LkKeychainService.h"
 #include "accounts/SignInFixture.h"
@@ -62,6 +63,8 @@ struct SignInHistory {
   std::string accessToken;       // of its session
   std::string refreshToken;
   bool isVoid = false;
+  /// Whether the profile was damaged since. Only valid tokens can fetch it again.
+  bool isDamaged = false;
   /// Whether the result of the last sign-in is known. It isn't after a kill.
   bool isKnown = true;
   /// The sign-outs, each with the refresh token that it has to end.
@@ -88,7 +91,7 @@ struct SignInHistory {
       signIn = ZuAccountService::storeNewIvqCredentialsP(accessToken, refreshToken);
     }
     wanted = person;
-    isVoid = false;
+    isVoid = isDamaged = false;
     isKnown = true;
   }
 
@@ -100,10 +103,23 @@ struct SignInHistory {
     signOuts.clear();
     inside.reset();
     device->kill();
+    if (pick(3) == 0) damageProfiles();
     start();
     wanted = std::nullopt;
     for (size_t person : {0, 1})
       if (ids[person] == user) wanted = person;
+  }
+  /// Damages what the device has stored of both users.
+  void damageProfiles() {
+    told += "\ndamaged";
+    isDamaged = true;
+    const size_t begin = pick(7) * 4096;
+    for (const std::string& id : ids) {
+      const std::string folder = device->disk().folders().paths.at("spindaraDocuments") + "/" + id;
+      std::fstream file(folder + "/Catalog.zucat/database", std::ios::in | std::ios::out);
+      file.seekp(static_cast<std::streamoff>(begin));
+      file << std::string(8192, 'x');
+    }
   }
   std::string currentUser() { return ZuAccountService::getCurrentUserId().value_or("nobody"); }
 
@@ -210,7 +226,7 @@ struct SignInHistory {
       Behavior<std::string> email = (*user)->emailB();
       world.runFor(11);  // so long a session without tokens hopes for a sign-in
       EXPECT_EQ(isSignedIn->valueNow(), !isVoid);
-      EXPECT_EQ(email->valueNow(), people[*wanted]);
+      if (!isVoid || !isDamaged) EXPECT_EQ(email->valueNow(), people[*wanted]);
     }
     for (const auto& [id, tokens] : device->keychain().entries)
       EXPECT_TRUE(user && id == (*user)->id()) << "Tokens are left";

@@ -12,8 +12,9 @@
 //                                (catalog/ZuFilePaths.h)
 //   Shots                        photos that wait to be imported (import/CameraShots.h)
 //
-// If `index` or `previewCache` is lost, it is made again. util/LkPrefsImpFile.h describes where the
-// app's settings are.
+// If `index` or `previewCache` is lost, it is made again. So is the `database` of a user; a damaged
+// one is kept beside it as "unreadable database". util/LkPrefsImpFile.h describes where the app's
+// settings are.
 
 #include <string>
 #include <vector>

@@ -12,8 +12,10 @@
 #include "docstore/overlay/EditRebase.h"
 #include "docstore/overlay/LocalOverlay.h"
 #include "docstore/overlay/ZuDocStoreArguments.h"
+#include "platform/Files.h"
 #include "platform/LkDeviceUtils.h"
 #include "util/LkDate.h"
+#include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 #include "util/brisko.h"
 
@@ -42,11 +44,47 @@ LkDatabaseSchema schema() {
 /// The columns that a document is read from, after its id and its change counter.
 constexpr std::string_view kColumns = "docType, serverBaseValue, localOverlay";
 
+/// Statements that read all tables and indexes.
+constexpr const char* kReadAll[] = {"SELECT * FROM schemaVersion",
+                                    "SELECT * FROM documents",
+                                    "SELECT docId FROM documents ORDER BY docId",
+                                    "SELECT changeCounter FROM documents ORDER BY changeCounter",
+                                    "SELECT * FROM localState",
+                                    "SELECT name FROM localState ORDER BY name"};
+
+bool isDamaged(const std::string& path) {
+  try {
+    HxSQLiteDatabase database(path);
+    database.useAlone();
+    for (const char* sql : kReadAll) database.prepare(sql).run();
+  } catch (const HxSQLiteError& error) {
+    if (error.isDamaged()) return true;
+    if (!error.isMisfit()) throw;  // a database without these tables isn't damaged
+  }
+  return false;
+}
+
+/// Puts a damaged database aside if the service has everything in it, so that a new one takes its
+/// place. This is so for a user, who couldn't sign in any more, and for a catalog that was never
+/// open on this device. Any other catalog has more than the folder of its documents, such as
+/// originals, and may have edits that the service doesn't have.
+void replaceIfDamaged(const std::string& path) {
+  const std::string folder = LkPathUtils::parent(path);
+  if (Files::current().list(LkPathUtils::parent(folder)).size() > 1) return;
+  if (!LkFileUtils::exists(path) || !isDamaged(path)) return;
+  const Outcome moved =
+      LkFileUtils::moveToUniquelyNamedFile(path, LkPathUtils::child(folder, "unreadable database"));
+  const std::string place = moved.valuesOrThrow()[0].toText();
+  for (const char* ending : {"-wal", "-shm"}) (void)LkFileUtils::remove(path + ending);
+  LkLogging::log("ZuDocStoreImp").error("A damaged database is now in %s", place);
+}
+
 Ref<LkDatabase> openDatabase(std::string_view storeId) {
   std::string path(storeId);
   if (const Value file = ZuDocStoreImp::fileOf(storeId); file.isText()) {
     path = file.text();
     HxZuDocStorePath::dirPathForCatalogId(Uuid(storeId));
+    replaceIfDamaged(path);
     prepareDocStorePath(DocStoreKind::overlay, path);
   }
   LkLogging::log("ZuDocStoreImp").info("dbPath = %s", path);

@@ -25,11 +25,13 @@ struct ZuDocStoreTest : sim::Simulated {
   ZuDocStoreTest() {
     RuntimeModules::addTo(device.process().modules());
     DocStoreModules::addTo(device.process().modules());
+    // Every catalog that was open has this folder.
+    std::filesystem::create_directories(folder + "/Originals");
   }
 
+  const std::string folder = device.disk().folders().paths.at("spindaraDocuments") + "/" + kCatalog;
   /// The file of the catalog's documents.
-  std::string path = device.disk().folders().paths.at("spindaraDocuments") + "/" + kCatalog +
-                     "/Catalog.zucat/database";
+  std::string path = folder + "/Catalog.zucat/database";
 
   static Table edit(std::string_view overlay) {
     return {{"docType", "asset"}, {"docId", kDoc}, {"overlay", tableOf(overlay)}};
