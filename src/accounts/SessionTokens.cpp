@@ -39,12 +39,25 @@ Table recordIn(const Outcome& stored) {
   return isWhole ? record : Table();
 }
 
+/// Reads what the keychain has of the user. While it can't be read, such as before somebody has
+/// unlocked the device, tries again for ten seconds.
+Promise<std::optional<std::string>> readPatientlyP(std::string userId) {
+  for (int i = 0; i < 10; i++) {
+    const Outcome stored = co_await settled(LkKeychainService::readP(userId));
+    if (!stored.isError()) co_return stored;
+    co_await HxTimer::afterDelayP(1);
+  }
+  co_return LkKeychainService::readP(userId);
+}
+
 }  // namespace
 
-SessionTokens::SessionTokens(std::string_view userId) : userId_(userId) {
-  changeTokens(
-      Tokens(LkKeychainService::readP(userId)->mapP([this](const Outcome& stored) -> Resolution {
-        if (generation_ == 1) return handleStored(stored);
+SessionTokens::SessionTokens(std::string_view userId) : userId_(userId) { readStored(); }
+
+void SessionTokens::readStored() {
+  changeTokens(Tokens(readPatientlyP(userId_)->mapP(
+      [this, mine = generation_ + 1](const Outcome& stored) -> Resolution {
+        if (generation_ == mine) return handleStored(stored);
         // The user has signed in again meanwhile.
         replaced_ = recordIn(stored)["access_token"];
         return tokens_;
@@ -61,25 +74,31 @@ void SessionTokens::changeTokens(const Tokens& tokens) {
 }
 
 Outcome SessionTokens::handleStored(const Outcome& stored) {
+  auto laterUnlessChanged = [this](auto action) {
+    HxTimer::afterDelayP(10)
+        ->mapDataP([this, action, mine = generation_] {
+          if (generation_ == mine) action();
+        })
+        ->runAttachedTo(this);
+  };
   if (!stored.isData()) {
-    log_.error("forcing logout because error occurred reading keychain");
+    if (hasValidLogin_->valueNow() == true)
+      log_.error("forcing logout because error occurred reading keychain");
     hasValidLogin_.set(false);
+    laterUnlessChanged([this] { readStored(); });
     return stored;
   }
   const Table record = recordIn(stored);
   if (!record.empty()) {
     updateUserInfo(record.copy());
+    hasValidLogin_.set(true);
     return Outcome::data(record["access_token"], record["refresh_token"]);
   }
   log_.error("no refresh/access token found in keychain result");
-  HxTimer::afterDelayP(10)
-      ->mapDataP([this] {
-        if (generation_ == 1) {
-          log_.warn("forcing logout because no tokens were provided");
-          hasValidLogin_.set(false);
-        }
-      })
-      ->runAttachedTo(this);
+  laterUnlessChanged([this] {
+    log_.warn("forcing logout because no tokens were provided");
+    hasValidLogin_.set(false);
+  });
   return Outcome::error(Messages::kNoTokens);
 }
 

@@ -43,6 +43,7 @@ class SessionTokens final : public Closeable {
   using Tokens = Promise<std::string, std::string>;
 
   void changeTokens(const Tokens& tokens);
+  void readStored();
   Outcome handleStored(const Outcome& stored);
   void updateUserInfo(Table record);
   Running<void> storeP(const Table& record);

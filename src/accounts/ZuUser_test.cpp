@@ -298,6 +298,25 @@ TEST_F(ZuUserTest, AsksForANewSignInWhenTheKeychainHasNoTokens) {
   }
 }
 
+TEST_F(ZuUserTest, StaysSignedInThoughTheKeychainIsLockedAtFirst) {
+  for (int seconds : {5, 100}) {
+    SCOPED_TRACE(seconds);
+    const cloud::User locked = cloud.signUp("ada" + std::to_string(seconds) + "@example.com");
+    device.keychain().entries[locked.id] = R"({"access_token":")" + locked.accessToken +
+                                           R"(","refresh_token":")" + locked.refreshToken + R"("})";
+    device.keychain().fault = "The keychain is locked";
+    Ref<ZuUser> other = ZuUser::make(locked.id);
+    Behavior<bool> isSignedIn = other->hasValidConnectionToZuB();
+    world.runFor(seconds);
+    EXPECT_EQ(isSignedIn->valueNow(), seconds < 10);
+    device.keychain().fault = "";
+    world.runFor(20);
+    EXPECT_EQ(isSignedIn->valueNow(), true);
+    EXPECT_EQ(statusOf(other->getP(catalogs())), "data 200");
+    other->close();
+  }
+}
+
 TEST_F(ZuUserTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
   for (int status : {200, 503}) {
     SCOPED_TRACE(status);
