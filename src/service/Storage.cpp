@@ -129,6 +129,11 @@ Storage::Part Storage::appendPart(const std::string& upload, std::string_view by
   return part;
 }
 
+bool Storage::has(const Part& part) {
+  const auto file = files_.attributes(pathOf(part.file));
+  return file && file->size >= part.start + part.size;
+}
+
 SharedBytes Storage::open(const Part& part) {
   auto file = std::make_shared<SharedBytes>(open(part.file));
   return {file->view().substr(part.start, part.size), file};

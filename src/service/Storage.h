@@ -59,6 +59,9 @@ class Storage {
   };
   /// Adds bytes to the file of their upload. Call this in the transaction that refers to the part.
   Part appendPart(const std::string& upload, std::string_view bytes);
+  /// Returns whether the part's bytes still exist. Earlier releases delete the files of parts when
+  /// they open this folder, because they store parts in another table.
+  bool has(const Part& part);
   SharedBytes open(const Part& part);
   /// Joins the parts of an upload in this order, and returns the name of the file as `store` does.
   /// Nothing is copied if the parts arrived in this order, each once, and the service hasn't been

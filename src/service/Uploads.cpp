@@ -52,9 +52,11 @@ std::optional<Storage::Part> Uploads::partOf(const std::string& upload, double n
       "SELECT file, start, size FROM uploadedParts WHERE upload = ? AND number = ?", upload,
       number);
   if (!row) return std::nullopt;
-  return Storage::Part{.file = (*row)["file"].toText(),
-                       .start = static_cast<uint64_t>((*row)["start"].number()),
-                       .size = static_cast<uint64_t>((*row)["size"].number())};
+  Storage::Part part{.file = (*row)["file"].toText(),
+                     .start = static_cast<uint64_t>((*row)["start"].number()),
+                     .size = static_cast<uint64_t>((*row)["size"].number())};
+  if (!storage_.has(part)) return std::nullopt;
+  return part;
 }
 
 HttpResponse Uploads::putPart(const Exchange& exchange) {

@@ -113,5 +113,20 @@ TEST_F(UploadsTest, GoOnWithTheConfirmedPartsWhicheverStepFails) {
   }
 }
 
+TEST_F(UploadsTest, CanBeRepeatedAfterAnEarlierReleaseHasDeletedTheirParts) {
+  const std::string folder = device.disk().root() + "/service/files/";
+  begin();
+  EXPECT_TRUE(put(1, "\xff\xd8\xff first "));
+  service->close();
+  for (const auto& file : device.disk().list(folder)) device.disk().remove(folder + file.name);
+  start();
+  EXPECT_TRUE(put(2, "second"));
+  EXPECT_FALSE(finish());
+  EXPECT_EQ(response.status, 400);  // a device repeats the upload only if it is refused
+  EXPECT_TRUE(put(1, "\xff\xd8\xff first "));
+  EXPECT_TRUE(finish());
+  EXPECT_EQ(master(), "\xff\xd8\xff first second");
+}
+
 }  // namespace
 }  // namespace talvo::cloud
