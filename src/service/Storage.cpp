@@ -199,7 +199,8 @@ void Storage::deleteUnreferenced() noexcept {
     try {
       if (isReferenced(name)) return true;
       std::erase_if(growing_, [&](const auto& each) { return each.second.file == name; });
-      files_.remove(pathOf(name));
+      // After a restart, the list still has the files that were deleted last.
+      if (files_.attributes(pathOf(name))) files_.remove(pathOf(name));
       return true;
     } catch (const Error&) {
       return false;  // tried again after the next change, or at the next start

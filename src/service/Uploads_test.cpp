@@ -128,5 +128,19 @@ TEST_F(UploadsTest, CanBeRepeatedAfterAnEarlierReleaseHasDeletedTheirParts) {
   EXPECT_EQ(master(), "\xff\xd8\xff first second");
 }
 
+TEST_F(UploadsTest, LeaveNoListOfDeletedFilesThatGrows) {
+  for (int i = 0; i < 5; i++) {
+    begin();
+    EXPECT_TRUE(put(1, "\xff\xd8\xff" + std::to_string(i)));
+    EXPECT_TRUE(finish());
+    start();
+  }
+  service->close();
+  const auto database =
+      make<LkDatabase>(device.disk().root() + "/service/service.db", LkDatabaseSchema("1.0"));
+  EXPECT_LT(database->execOnce("SELECT count( * ) AS n FROM givenUp").value()["n"].number(), 5);
+  database->close();
+}
+
 }  // namespace
 }  // namespace talvo::cloud
