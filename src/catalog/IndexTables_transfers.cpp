@@ -214,7 +214,7 @@ IndexTables::Definition IndexTables::ofTransfers() {
   // An asset's status also depends on this device's name: the device that imported an original
   // looks for it if it is lost. If the name changes, the tables are filled again.
   const std::string version =
-      "3 " + Universe::current().process().platform<LkDeviceUtils>().deviceName;
+      "4 " + Universe::current().process().platform<LkDeviceUtils>().deviceName;
   return {
       .tables =
           {{.sql = "CREATE TABLE zuUploadStatus( zuUploadStatus, docType, captureDate, albumId, "

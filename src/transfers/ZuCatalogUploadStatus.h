@@ -21,6 +21,10 @@ namespace talvo::ZuCatalogUploadStatus {
 ///   _conflict                   nothing until the conflict is resolved
 ///
 /// or any other text that the document has as `_zuMetadataUploadStatus`.
+///
+/// The catalog's index stores the result. If a change of this function gives another result for a
+/// stored document, change the `mapVersion` of the tables in catalog/IndexTables_transfers.cpp too.
+/// Otherwise devices don't send what they have to, until the document changes again.
 std::string calculateUploadStatus(const Table& document);
 
 inline bool shouldUploadRendition(const Table& asset, std::optional<std::string_view> revisionId,
