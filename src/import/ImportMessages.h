@@ -48,8 +48,8 @@ inline constexpr Ask<void(Text, Text, Text url, MaybeText unused, MaybeText albu
 inline constexpr Ask<void(Text, Text)> autoImport{"autoImport"};
 
 /// Returns the name of the preference that counts the selected files and photos that were skipped
-/// because their user signed out, closed the catalog or the app, or lost access to the catalog. The
-/// preference is removed when the user hears of them.
+/// because their user signed out, closed the catalog or the app, or lost access to the catalog, or
+/// because the app was killed. The preference is removed when the user hears of them.
 inline std::string skippedFilesKey(const std::string& userId) { return "SkippedFilesOf" + userId; }
 
 /// Pauses all imports. The current item is still finished.

@@ -36,15 +36,23 @@ double priorityOf(const std::string& path) {
   }
 }
 
+/// Adds to the number of skipped files that the user will hear of.
+void addSkipped(const std::string& userId, double count) {
+  const std::string key = ImportMessages::skippedFilesKey(userId);
+  const Value before = LkPrefs::take(key);
+  LkPrefs::set(key, count + (before.isNumber() ? before.number() : 0));
+}
+
 /// Stores how many items of a request that has ended were skipped, so that the user hears of it.
 void rememberSkipped(const LkImportHandler& handler) {
   const size_t skipped = handler.run()->updateStatsAfterCancelation();
   // The app imports all others by itself when their user signs in again.
   if (skipped == 0 || handler.kind() != LkImportHandler::Kind::selected) return;
-  const std::string key = ImportMessages::skippedFilesKey(handler.catalog().zuUserId());
-  const Value before = LkPrefs::take(key);
-  LkPrefs::set(key, skipped + (before.isNumber() ? before.number() : 0));
+  addSkipped(handler.catalog().zuUserId(), static_cast<double>(skipped));
 }
+
+/// The preference with the number of files that a user's imports still have to process.
+std::string pendingFilesKey(const std::string& userId) { return "PendingFilesOf" + userId; }
 
 }  // namespace
 
@@ -68,6 +76,7 @@ void ImportQueue::releaseObjects() {
 ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std::string& userId,
                                         Kind kind) {
   auto handler = make<LkImportHandler>(catalogId, userId, kind, stats_.addImportStatEntry());
+  rememberKilled(userId);
   handlers_.push_back(handler);
   handler->addCloseAction([this, identity = handler.get()] {
     const auto ended = std::ranges::find(handlers_, identity, &Handler::get);
@@ -139,6 +148,25 @@ void ImportQueue::setPaused(bool isPaused) {
 void ImportQueue::rememberUnfinished() {
   for (const auto* handlers : {&endedHandlers_, &handlers_})
     for (const Handler& handler : *handlers) rememberSkipped(*handler);
+  storePending();
+}
+
+void ImportQueue::storePending() {
+  std::map<std::string, size_t> pending;
+  for (const std::string& userId : usersSeen_) pending[userId] = 0;
+  for (const auto* handlers : {&endedHandlers_, &handlers_})
+    for (const Handler& handler : *handlers)
+      if (handler->kind() == Kind::selected)
+        pending[handler->catalog().zuUserId()] += handler->run()->pending();
+  for (const auto& [userId, count] : pending)
+    LkPrefs::set(pendingFilesKey(userId), count > 0 ? Value(count) : Value());
+  storesPendingFrom_ = HxTimer::now() + 1;
+}
+
+void ImportQueue::rememberKilled(const std::string& userId) {
+  if (!usersSeen_.insert(userId).second) return;
+  const Value pending = LkPrefs::take(pendingFilesKey(userId));
+  if (pending.isNumber()) addSkipped(userId, pending.number());
 }
 
 // Importing one item at a time.
@@ -162,6 +190,7 @@ void ImportQueue::pumpLater() {
 }
 
 void ImportQueue::pump() {
+  if (!handlers_.empty() && HxTimer::now() >= storesPendingFrom_) storePending();
   if (isImporting_ || isPaused_) return;
   while (!waiting_.empty()) {
     Entry next = std::move(waiting_.extract(waiting_.begin()).mapped());
@@ -246,6 +275,8 @@ void ImportQueue::complete() {
     post(status == "success" ? "duplicate" : item.status, item.path);
   }
   for (const Handler& handler : std::exchange(endedHandlers_, {})) rememberSkipped(*handler);
+  storePending();
+  storesPendingFrom_ = 0;  // the next import stores its number at once
   const Table counts = results();
   success_ = error_ = duplicate_ = 0;
   metrics_.resetQueueEntryCounts();

@@ -164,10 +164,12 @@ AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::stri
   return handler->requestP();
 }
 
-void ImportQueue::importKeptShotsOnSignIn() {
+void ImportQueue::catchUpOnSignIn() {
   currentUserId_ = ZuAccountService::currentUserIdB();
   currentUserId_->onDataB([this](const std::optional<std::string>& userId) {
-    if (userId) importKeptShots(*userId);
+    if (!userId) return;
+    rememberKilled(*userId);
+    importKeptShots(*userId);
   });
 }
 

@@ -577,20 +577,34 @@ TEST_F(ImportTest, StopsWhenTheDiskIsFullOrItIsCanceled) {
 }
 
 struct ImportUntilTheAppEnds : ImportTest {
+  void startPausedImport() {
+    for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+    outcomeOf(worker->requestP(pauseImport()));
+    worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
+    world.runFor(1);
+  }
   void TearDown() override {
     ImportTest::TearDown();
+    device.disk().faults = {};
     sim::SimulatedProcess& next = world.startProcess("main");
     const Universe::Entered inNext(next.main());
+    addModulesTo(next);
+    ImportModules::addTo(next.process().modules());
+    const Ref<ZuUser> again = signIn(cloud, ada);
+    auto nextWorker = make<HxWorkerThread>(kWorker);
+    world.runFor(1);
     EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), 5);
+    nextWorker->close();
+    again->close();
     next.end();
   }
 };
 
-TEST_F(ImportUntilTheAppEnds, RemembersWhatItHasNotImported) {
-  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
-  outcomeOf(worker->requestP(pauseImport()));
-  worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
-  world.runFor(1);
+TEST_F(ImportUntilTheAppEnds, RemembersWhatItHasNotImported) { startPausedImport(); }
+
+TEST_F(ImportUntilTheAppEnds, RemembersWhatItHasNotImportedWhenItIsKilled) {
+  startPausedImport();
+  device.disk().faults = {.worksFor = 0};  // nothing is stored from now on
 }
 
 struct ImportBesidePurge : MediaFixture {};

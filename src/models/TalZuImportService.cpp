@@ -104,6 +104,7 @@ void TalZuImportService::cancelImports(const std::string& catalogId) {
 }
 
 Behavior<Value> TalZuImportService::reportSkippedFilesB(const std::string& userId) {
+  (void)importWorker();  // when it starts, it finds out whether the app was killed during an import
   const std::string key = ImportMessages::skippedFilesKey(userId);
   return LkPrefs::prefB(key)->onDataB([key](const Value& now) {
     if (!now.isNumber()) return;
