@@ -7,6 +7,7 @@
 #include "core/LkLogging.h"
 #include "images/LkImportUtils.h"
 #include "import/CameraShots.h"
+#include "import/HxImport.h"
 #include "import/ImportMessages.h"
 #include "import/ImportReader.h"
 #include "import/ImportSteps.h"
@@ -227,6 +228,12 @@ void ImportQueue::import(Entry entry) {
       ->runUntilDone();
 }
 
+bool ImportQueue::isWorthRepeating(const Entry& entry) {
+  if (entry.handler->kind() != Kind::selected) return false;  // the app repeats it by itself
+  const Outcome& read = entry.reading->outcome();
+  return !read.isError() || read[1] == HxImport::kUnreadable;
+}
+
 void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
   const std::string& path = entry.item.source();
   auto& run = *entry.handler->run();
@@ -243,8 +250,13 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
   } else if (entry.handler->catalog().hasBeenOrWillBeClosed()) {
     // The user has signed out. `complete` counts the item among those that were skipped.
   } else {
-    run.count("error", {{"file", path}, {"message", outcome[0]}});
     const bool isFull = outcome.message() == "LowDiskSpace";
+    if (!isFull && isWorthRepeating(entry)) {
+      log().error("%s wasn't imported: %s", path, outcome.message());
+      repeatable_++;  // `complete` counts the item among those that were skipped
+    } else {
+      run.count("error", {{"file", path}, {"message", outcome[0]}});
+    }
     // The app tries these again by itself, and each user needs to hear of them only once. The error
     // of a kept shot was already reported when the shot arrived.
     const Kind kind = entry.handler->kind();
@@ -268,17 +280,24 @@ void ImportQueue::complete() {
     if (status == "failed") {
       error_++;
       item.run->count("error", {{"file", item.path}, {"message", item.message}});
+    } else if (status == HxImport::kUnreadable) {
+      log().error("%s wasn't imported: %s", item.path, item.message);
+      error_++;
+      repeatable_++;
     } else {
       (status == "success" ? success_ : duplicate_)++;
       item.run->count("duplicate");
     }
-    post(status == "success" ? "duplicate" : item.status, item.path);
+    post(status == "success"               ? "duplicate"
+         : status == HxImport::kUnreadable ? "failed"
+                                           : item.status,
+         item.path);
   }
   for (const Handler& handler : std::exchange(endedHandlers_, {})) rememberSkipped(*handler);
   storePending();
   storesPendingFrom_ = 0;  // the next import stores its number at once
   const Table counts = results();
-  success_ = error_ = duplicate_ = 0;
+  success_ = error_ = repeatable_ = duplicate_ = 0;
   metrics_.resetQueueEntryCounts();
   shownProgress_->set({});
   if (std::exchange(autoImport_, nullptr))
@@ -296,6 +315,7 @@ Table ImportQueue::progress() const {
 Table ImportQueue::results() const {
   return {{"success", success_},
           {"error", error_},
+          {"repeatable", repeatable_},
           {"duplicate", duplicate_},
           {"total", metrics_.getNumTotalQueueEntries()}};
 }

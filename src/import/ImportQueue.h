@@ -106,6 +106,9 @@ class ImportQueue final : public ModuleState {
   void pumpLater();
   void pump();
   void import(Entry entry);
+  /// After a failure, whether another import of the same file may succeed, for example because the
+  /// memory card was removed too early.
+  static bool isWorthRepeating(const Entry& entry);
   void report(const Entry& entry, const Outcome& outcome);
   void complete();
 
@@ -133,9 +136,9 @@ class ImportQueue final : public ModuleState {
   /// The user and URL of each asset that an automatic import couldn't read.
   std::set<std::string> reportedAssets_;
   std::set<std::string> usersSeen_;  // for whom `rememberKilled` has been called
-  double storesPendingFrom_ = 0;  // at most once a second
+  double storesPendingFrom_ = 0;     // at most once a second
   // Counts since the last completion.
-  size_t success_ = 0, error_ = 0, duplicate_ = 0;
+  size_t success_ = 0, error_ = 0, repeatable_ = 0, duplicate_ = 0;
 };
 
 }  // namespace talvo
