@@ -7,6 +7,7 @@
 #include "images/Picture.h"
 #include "import/CaptureDate.h"
 #include "media/LkAssetsLibraryImportService.h"
+#include "platform/Files.h"
 #include "runtime/HxRatio.h"
 #include "runtime/HxZString.h"
 #include "util/HxDigest.h"
@@ -43,6 +44,8 @@ Outcome analyze(const ImportItem& item, const std::string& path, const Value& or
       if (attributes->fileCreationDate)
         analysis.set("fileCreationDate", *attributes->fileCreationDate);
   return Outcome::data(analysis);
+} catch (const DiskError& error) {
+  return Outcome::error(error.message(), HxImport::kUnreadable);
 } catch (const Error& error) {
   return Outcome::error(error.message());
 }

@@ -19,7 +19,10 @@ Promise<bool> ImportDuplicates::lacksOriginalP(Catalog& catalog, std::string ass
   if (AssetPicture::isOriginalLostThere(asset)) co_return true;
   const bool isOnService = co_await isOnServiceNowP(
       Ref(&catalog.zuUser()), Ref(&catalog.docStore()), asset, &kBaseOriginal);
-  co_return !isOnService;
+  if (isOnService) co_return false;
+  // The file may have been moved after its path was read.
+  const Table now = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
+  co_return !existingFileOf(now, kBaseOriginal);
 }
 
 Promise<void> ImportDuplicates::restoreOrDiscardP(Catalog& catalog, ImportItem item,

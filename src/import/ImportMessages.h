@@ -48,8 +48,9 @@ inline constexpr Ask<void(Text, Text, Text url, MaybeText unused, MaybeText albu
 inline constexpr Ask<void(Text, Text)> autoImport{"autoImport"};
 
 /// Returns the name of the preference that counts the selected files and photos that were skipped
-/// because their user signed out, closed the catalog or the app, or lost access to the catalog. The
-/// preference is removed when the user hears of them.
+/// because their user signed out, closed the catalog or the app, or lost access to the catalog,
+/// because the app was killed, or because they couldn't be read or stored. The preference is
+/// removed when the user hears of them.
 inline std::string skippedFilesKey(const std::string& userId) { return "SkippedFilesOf" + userId; }
 
 /// Pauses all imports. The current item is still finished.
@@ -70,7 +71,9 @@ inline constexpr Ask<void(MaybeText catalogId)> cancelAllAutoImportRequests{
 ///   imported, duplicate, failed                the result of one item
 ///   failedLowDiskSpace                         an item didn't fit on the disk; all are canceled
 ///   complete, canceled                         all requests have ended; the record contains the
-///                                              `success`, `error`, `duplicate` and `total` counts
+///                                              `success`, `error`, `duplicate` and `total` counts,
+///                                              and how many errors are `repeatable`: the files
+///                                              aren't invalid, and should be imported again
 inline constexpr Ask<Event()> getStatusCallback{"getStatusCallback"};
 /// The progress of all imports: a record with the latest `processedQueueEntries` and
 /// `totalQueueEntries`. Absent while nothing is imported.

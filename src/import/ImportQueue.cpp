@@ -7,6 +7,7 @@
 #include "core/LkLogging.h"
 #include "images/LkImportUtils.h"
 #include "import/CameraShots.h"
+#include "import/HxImport.h"
 #include "import/ImportMessages.h"
 #include "import/ImportReader.h"
 #include "import/ImportSteps.h"
@@ -36,15 +37,23 @@ double priorityOf(const std::string& path) {
   }
 }
 
+/// Adds to the number of skipped files that the user will hear of.
+void addSkipped(const std::string& userId, double count) {
+  const std::string key = ImportMessages::skippedFilesKey(userId);
+  const Value before = LkPrefs::take(key);
+  LkPrefs::set(key, count + (before.isNumber() ? before.number() : 0));
+}
+
 /// Stores how many items of a request that has ended were skipped, so that the user hears of it.
 void rememberSkipped(const LkImportHandler& handler) {
   const size_t skipped = handler.run()->updateStatsAfterCancelation();
   // The app imports all others by itself when their user signs in again.
   if (skipped == 0 || handler.kind() != LkImportHandler::Kind::selected) return;
-  const std::string key = ImportMessages::skippedFilesKey(handler.catalog().zuUserId());
-  const Value before = LkPrefs::take(key);
-  LkPrefs::set(key, skipped + (before.isNumber() ? before.number() : 0));
+  addSkipped(handler.catalog().zuUserId(), static_cast<double>(skipped));
 }
+
+/// The preference with the number of files that a user's imports still have to process.
+std::string pendingFilesKey(const std::string& userId) { return "PendingFilesOf" + userId; }
 
 }  // namespace
 
@@ -68,6 +77,7 @@ void ImportQueue::releaseObjects() {
 ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std::string& userId,
                                         Kind kind) {
   auto handler = make<LkImportHandler>(catalogId, userId, kind, stats_.addImportStatEntry());
+  rememberKilled(userId);
   handlers_.push_back(handler);
   handler->addCloseAction([this, identity = handler.get()] {
     const auto ended = std::ranges::find(handlers_, identity, &Handler::get);
@@ -139,6 +149,25 @@ void ImportQueue::setPaused(bool isPaused) {
 void ImportQueue::rememberUnfinished() {
   for (const auto* handlers : {&endedHandlers_, &handlers_})
     for (const Handler& handler : *handlers) rememberSkipped(*handler);
+  storePending();
+}
+
+void ImportQueue::storePending() {
+  std::map<std::string, size_t> pending;
+  for (const std::string& userId : usersSeen_) pending[userId] = 0;
+  for (const auto* handlers : {&endedHandlers_, &handlers_})
+    for (const Handler& handler : *handlers)
+      if (handler->kind() == Kind::selected)
+        pending[handler->catalog().zuUserId()] += handler->run()->pending();
+  for (const auto& [userId, count] : pending)
+    LkPrefs::set(pendingFilesKey(userId), count > 0 ? Value(count) : Value());
+  storesPendingFrom_ = HxTimer::now() + 1;
+}
+
+void ImportQueue::rememberKilled(const std::string& userId) {
+  if (!usersSeen_.insert(userId).second) return;
+  const Value pending = LkPrefs::take(pendingFilesKey(userId));
+  if (pending.isNumber()) addSkipped(userId, pending.number());
 }
 
 // Importing one item at a time.
@@ -162,6 +191,7 @@ void ImportQueue::pumpLater() {
 }
 
 void ImportQueue::pump() {
+  if (!handlers_.empty() && HxTimer::now() >= storesPendingFrom_) storePending();
   if (isImporting_ || isPaused_) return;
   while (!waiting_.empty()) {
     Entry next = std::move(waiting_.extract(waiting_.begin()).mapped());
@@ -198,6 +228,12 @@ void ImportQueue::import(Entry entry) {
       ->runUntilDone();
 }
 
+bool ImportQueue::isWorthRepeating(const Entry& entry) {
+  if (entry.handler->kind() != Kind::selected) return false;  // the app repeats it by itself
+  const Outcome& read = entry.reading->outcome();
+  return !read.isError() || read[1] == HxImport::kUnreadable;
+}
+
 void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
   const std::string& path = entry.item.source();
   auto& run = *entry.handler->run();
@@ -214,8 +250,13 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
   } else if (entry.handler->catalog().hasBeenOrWillBeClosed()) {
     // The user has signed out. `complete` counts the item among those that were skipped.
   } else {
-    run.count("error", {{"file", path}, {"message", outcome[0]}});
     const bool isFull = outcome.message() == "LowDiskSpace";
+    if (!isFull && isWorthRepeating(entry)) {
+      log().error("%s wasn't imported: %s", path, outcome.message());
+      repeatable_++;  // `complete` counts the item among those that were skipped
+    } else {
+      run.count("error", {{"file", path}, {"message", outcome[0]}});
+    }
     // The app tries these again by itself, and each user needs to hear of them only once. The error
     // of a kept shot was already reported when the shot arrived.
     const Kind kind = entry.handler->kind();
@@ -239,15 +280,24 @@ void ImportQueue::complete() {
     if (status == "failed") {
       error_++;
       item.run->count("error", {{"file", item.path}, {"message", item.message}});
+    } else if (status == HxImport::kUnreadable) {
+      log().error("%s wasn't imported: %s", item.path, item.message);
+      error_++;
+      repeatable_++;
     } else {
       (status == "success" ? success_ : duplicate_)++;
       item.run->count("duplicate");
     }
-    post(status == "success" ? "duplicate" : item.status, item.path);
+    post(status == "success"               ? "duplicate"
+         : status == HxImport::kUnreadable ? "failed"
+                                           : item.status,
+         item.path);
   }
   for (const Handler& handler : std::exchange(endedHandlers_, {})) rememberSkipped(*handler);
+  storePending();
+  storesPendingFrom_ = 0;  // the next import stores its number at once
   const Table counts = results();
-  success_ = error_ = duplicate_ = 0;
+  success_ = error_ = repeatable_ = duplicate_ = 0;
   metrics_.resetQueueEntryCounts();
   shownProgress_->set({});
   if (std::exchange(autoImport_, nullptr))
@@ -265,6 +315,7 @@ Table ImportQueue::progress() const {
 Table ImportQueue::results() const {
   return {{"success", success_},
           {"error", error_},
+          {"repeatable", repeatable_},
           {"duplicate", duplicate_},
           {"total", metrics_.getNumTotalQueueEntries()}};
 }

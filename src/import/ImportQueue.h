@@ -46,8 +46,9 @@ class ImportQueue final : public ModuleState {
   /// fails if that isn't possible.
   AnyPromise importShot(const std::string& catalogId, const std::string& userId,
                         const ImportItem& shot);
-  /// Imports the shots that were kept but not imported yet: now, and whenever a user signs in.
-  void importKeptShotsOnSignIn();
+  /// For the current user, and whenever a user signs in: imports the shots that were kept but not
+  /// imported yet, and remembers the files that weren't imported because the app was killed.
+  void catchUpOnSignIn();
 
   /// Only `all` also cancels the import of camera shots, which the user couldn't select again.
   enum class Which : uint8_t { exceptShots, automatic, all };
@@ -91,6 +92,11 @@ class ImportQueue final : public ModuleState {
   /// full.
   void importKeptShots(const std::string& userId);
   bool isWaiting(const std::string& keptPath) const;
+  /// Stores how many selected files of each user are still waiting, in case the app gets killed.
+  void storePending();
+  /// If the app was killed during an import, adds the files that were still waiting to those that
+  /// were skipped, so that the user hears of them.
+  void rememberKilled(const std::string& userId);
   /// Adds to the request those assets that no automatic import has processed yet.
   Running<void> addNewAssetsP(Handler handler);
   Promise<void> addEachNewAssetP(Handler handler);
@@ -100,6 +106,9 @@ class ImportQueue final : public ModuleState {
   void pumpLater();
   void pump();
   void import(Entry entry);
+  /// After a failure, whether another import of the same file may succeed, for example because the
+  /// memory card was removed too early.
+  static bool isWorthRepeating(const Entry& entry);
   void report(const Entry& entry, const Outcome& outcome);
   void complete();
 
@@ -126,8 +135,10 @@ class ImportQueue final : public ModuleState {
   Handler autoImport_;  // the latest automatic import since the last completion
   /// The user and URL of each asset that an automatic import couldn't read.
   std::set<std::string> reportedAssets_;
+  std::set<std::string> usersSeen_;  // for whom `rememberKilled` has been called
+  double storesPendingFrom_ = 0;     // at most once a second
   // Counts since the last completion.
-  size_t success_ = 0, error_ = 0, duplicate_ = 0;
+  size_t success_ = 0, error_ = 0, repeatable_ = 0, duplicate_ = 0;
 };
 
 }  // namespace talvo

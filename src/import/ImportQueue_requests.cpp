@@ -6,6 +6,7 @@
 #include "catalog/ZuCatAlbums.h"
 #include "core/LkLogging.h"
 #include "import/CameraShots.h"
+#include "import/HxImport.h"
 #include "import/ImportDuplicates.h"
 #include "import/ImportQueue.h"
 #include "import/ZuCatImport.h"
@@ -44,7 +45,7 @@ size_t ImportQueue::addPaths(const Handler& handler, const std::vector<std::stri
     auto kind = kindOf(path);
     if (!kind) {
       count++;
-      reportAtEnd(handler, "failed", path, "The disk can't be read");
+      reportAtEnd(handler, HxImport::kUnreadable, path, "The disk can't be read");
     } else if (*kind == "file") {
       add(path);
     } else if (*kind == "directory") {
@@ -52,7 +53,7 @@ size_t ImportQueue::addPaths(const Handler& handler, const std::vector<std::stri
       while (auto file = files.nextFile()) add(*file);
       for (const auto& [folder, reason] : files.failures()) {
         count++;
-        reportAtEnd(handler, "failed", folder, reason);
+        reportAtEnd(handler, HxImport::kUnreadable, folder, reason);
       }
     }
   }
@@ -164,10 +165,12 @@ AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::stri
   return handler->requestP();
 }
 
-void ImportQueue::importKeptShotsOnSignIn() {
+void ImportQueue::catchUpOnSignIn() {
   currentUserId_ = ZuAccountService::currentUserIdB();
   currentUserId_->onDataB([this](const std::optional<std::string>& userId) {
-    if (userId) importKeptShots(*userId);
+    if (!userId) return;
+    rememberKilled(*userId);
+    importKeptShots(*userId);
   });
 }
 

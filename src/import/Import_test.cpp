@@ -13,6 +13,7 @@
 #include "import/ZuCatImport.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "media/MediaFixture.h"
+#include "media/OriginalFiles.h"
 #include "platform/HxPlatformInfo.h"
 #include "platform/PhotoLibrary.h"
 #include "runtime/cache/LkDataCache.h"
@@ -577,20 +578,34 @@ TEST_F(ImportTest, StopsWhenTheDiskIsFullOrItIsCanceled) {
 }
 
 struct ImportUntilTheAppEnds : ImportTest {
+  void startPausedImport() {
+    for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+    outcomeOf(worker->requestP(pauseImport()));
+    worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
+    world.runFor(1);
+  }
   void TearDown() override {
     ImportTest::TearDown();
+    device.disk().faults = {};
     sim::SimulatedProcess& next = world.startProcess("main");
     const Universe::Entered inNext(next.main());
+    addModulesTo(next);
+    ImportModules::addTo(next.process().modules());
+    const Ref<ZuUser> again = signIn(cloud, ada);
+    auto nextWorker = make<HxWorkerThread>(kWorker);
+    world.runFor(1);
     EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), 5);
+    nextWorker->close();
+    again->close();
     next.end();
   }
 };
 
-TEST_F(ImportUntilTheAppEnds, RemembersWhatItHasNotImported) {
-  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
-  outcomeOf(worker->requestP(pauseImport()));
-  worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
-  world.runFor(1);
+TEST_F(ImportUntilTheAppEnds, RemembersWhatItHasNotImported) { startPausedImport(); }
+
+TEST_F(ImportUntilTheAppEnds, RemembersWhatItHasNotImportedWhenItIsKilled) {
+  startPausedImport();
+  device.disk().faults = {.worksFor = 0};  // nothing is stored from now on
 }
 
 struct ImportBesidePurge : MediaFixture {};
@@ -616,6 +631,34 @@ TEST_F(ImportBesidePurge, AnImportGoesOnWhileTheCacheIsCleared) {
   EXPECT_EQ(photos.size(), 12);
   for (Row photo : photos)
     for (size_t i = 0; i < 3; i++) EXPECT_TRUE(hasPreview(photo.value(i).toText()));
+  worker->close();
+}
+
+TEST_F(ImportBesidePurge, ADuplicateBringsNoSecondFileWhileTheOriginalIsMoved) {
+  ImportModules::addTo(device.process().modules());
+  const std::string path = device.disk().root() + "/photo.jpg";
+  EXPECT_TRUE(LkFileUtils::replaceFile(path, jpeg(400, 300)).isData());
+  auto worker = make<HxWorkerThread>(kWorker);
+  auto importP = [&] {
+    return worker->requestP(importFile(catalogId, ada.id, path, {}, {}))->runUntilDoneP();
+  };
+  outcomeOf(importP());
+  const std::string id = rowsOf("SELECT docId FROM importSource");
+  auto place = OriginalsPlace::documents;
+  for (int steps = 0; steps < 100; steps++) {
+    place = place == OriginalsPlace::caches ? OriginalsPlace::documents : OriginalsPlace::caches;
+    const Table photo = document(id);
+    auto again = importP();
+    for (int i = 0; i < steps; i++) world.step();
+    auto moved = moveOriginalP(Ref<DocumentStore>(&library().docStore()), library().indexStore(),
+                               photo, kBaseOriginal, place);
+    outcomeOf(moved);
+    outcomeOf(again);
+    world.runFor(1);
+    const auto inDocuments = filesIn(library().originalsFolderDocuments());
+    const auto inCaches = filesIn(library().originalsFolderCaches());
+    ASSERT_EQ(inDocuments.size() + inCaches.size(), 1) << "after " << steps << " steps";
+  }
   worker->close();
 }
 

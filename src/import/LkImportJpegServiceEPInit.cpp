@@ -36,7 +36,7 @@ void start() {
   LkSystemNotifications::notificationStreamE("receiveThreadStats")
       ->onDataE([&queue](const Table& stats) { queue.stats().addThreadStats(stats); });
 
-  queue.importKeptShotsOnSignIn();
+  queue.catchUpOnSignIn();
   HxCurrentThread::registerTerminateHandler([&queue] { queue.rememberUnfinished(); });
 
   onMessageNoCancel(importFolder, [&queue](Text catalog, Text user, Text folder, MaybeText album) {

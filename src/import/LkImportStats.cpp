@@ -63,6 +63,11 @@ void LkImportStats::Run::count(const char* result, const Table& detail) {
   if (pending == 0) updateStatsUponTermination();
 }
 
+size_t LkImportStats::Run::pending() const {
+  const auto found = results_.find("pending");
+  return found == results_.end() ? 0 : found->second;
+}
+
 void LkImportStats::Run::recordProgress(size_t processed, size_t total) {
   constexpr size_t kLargeImport = 100;
   // This doesn't use `isInProgress_`, which the result of the last item may already have reset.

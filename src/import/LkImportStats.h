@@ -25,6 +25,8 @@ class LkImportStats {
     /// Counts the result of one item: "success", "duplicate" or "error". For an error, `detail`
     /// contains the `file` and a `message`.
     void count(const char* result, const Table& detail = {});
+    /// Returns how many items have no result yet.
+    size_t pending() const;
     /// Call this after each item. Keeps the statistics of each tenth of the items. Does nothing if
     /// there are less than 100 items in total.
     void recordProgress(size_t processed, size_t total);

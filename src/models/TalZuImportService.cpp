@@ -72,7 +72,9 @@ void report(std::string_view status, const Value& counts) {
          .message = fromZString(
              "$$$/Tumblevane/ImportStoppedLowDiskSpace/Message=The import was stopped because there is not enough storage available for Talvo on this device.  Please free up space and try again.")});
   if (status != "complete") return;
-  const std::string skipped = skipSentence(countOf(counts, "duplicate"), countOf(counts, "error"));
+  // `reportSkippedFilesB` tells the user about those that should be imported again.
+  const int invalid = countOf(counts, "error") - countOf(counts, "repeatable");
+  const std::string skipped = skipSentence(countOf(counts, "duplicate"), invalid);
   if (skipped.empty()) return;
   const std::string uploading = uploadSentence(countOf(counts, "success"));
   TalErrors::post({.title = fromZString("$$$/Tumblevane/ImportComplete/Title=Skipped Photos"),
@@ -104,6 +106,7 @@ void TalZuImportService::cancelImports(const std::string& catalogId) {
 }
 
 Behavior<Value> TalZuImportService::reportSkippedFilesB(const std::string& userId) {
+  (void)importWorker();  // when it starts, it finds out whether the app was killed during an import
   const std::string key = ImportMessages::skippedFilesKey(userId);
   return LkPrefs::prefB(key)->onDataB([key](const Value& now) {
     if (!now.isNumber()) return;

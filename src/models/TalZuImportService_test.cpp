@@ -69,6 +69,29 @@ TEST_F(TalZuImportServiceTest, BlamesTheFullDiskAndNotThePhoto) {
   status->close();
 }
 
+TEST_F(TalZuImportServiceTest, AsksToRepeatTheImportOfAMemoryCardThatWasRemoved) {
+  auto state = TalZuAccountService::appStateModel();
+  auto status = TalZuImportService::makeImportStatusModel();
+  send(status, "watchForAndReportImportErrors");
+  const std::string card = device.disk().root() + "/card";
+  ASSERT_TRUE(LkFileUtils::mkdir(card).isData());
+  for (int i = 0; i < 5; i++)
+    ASSERT_TRUE(LkFileUtils::replaceFile(card + "/" + std::to_string(i) + ".png",
+                                         pictures::pngOf(pictures::flag({41 + i, 40})))
+                    .isData());
+  TalZuImportService::importWorker()
+      .requestP(ImportMessages::importFolder(catalogId, ada.id, card, {}))
+      ->runUntilDone();
+  ASSERT_TRUE(world.runUntil([&] { return countPhotos() > 0; }));
+  ASSERT_TRUE(LkFileUtils::moveToUniquelyNamedFile(card, card + " removed").isData());
+  world.runFor(5);
+  EXPECT_THAT(errors(), testing::AllOf(testing::HasSubstr(std::to_string(5 - countPhotos()) +
+                                                          " files were not imported."),
+                                       testing::Not(testing::HasSubstr("invalid"))));
+  status->close();
+  state->close();
+}
+
 TEST_F(TalZuImportServiceTest, TellsOnlyTheirUserAboutFilesThatASignOutSkips) {
   constexpr int kFiles = 5;
   const cloud::User ben = cloud.signUp("ben@example.com");
