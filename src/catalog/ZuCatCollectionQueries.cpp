@@ -250,7 +250,9 @@ class AddedByView final : public Builder {
       bool isOwner = false;
       for (const Value& user : known["users"].table().items()) {
         if (!user.isTable() || user.table()["_id"] != id) continue;
-        if (user.table()["full_name"].isText()) name = user.table()["full_name"].text();
+        // An empty name would be left out of the collection's id, which then stands for the photos
+        // without a known importer.
+        if (const auto text = user.table()["full_name"].textOrEmpty(); !text.empty()) name = text;
         isOwner = user.table()["role"] == "owner";
       }
       std::string label = name;

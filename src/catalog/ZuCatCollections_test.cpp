@@ -152,6 +152,28 @@ TEST_F(ZuCatCollectionsTest, ShowsATagOnceHoweverItIsWritten) {
   EXPECT_THAT(collections("keywords"), ElementsAre("keywords/beach"));
 }
 
+TEST_F(ZuCatCollectionsTest, ShowsThePhotosOfEachPersonWhoAddedSome) {
+  const std::string nameless(32, 'b'), stranger(32, 'c');
+  write("catalog", catalogId,
+        {{"catalogUsers",
+          Table::list({Table{{"_id", ada.id}, {"full_name", "Ada Example"}, {"role", "owner"}},
+                       Table{{"_id", nameless}, {"full_name", ""}}})}});
+  std::vector<std::string> photos;
+  for (const std::string& importer : {std::string(), stranger, ada.id, nameless})
+    photos.push_back(
+        addPhoto("2013-01-01T12:00:00", "", {{"importSource", Table{{"importedBy", importer}}}}));
+
+  const Value people = settled(ZuCatCollections::rootCollectionInfoB(library(), "addedBy"));
+  std::vector<std::string> shown;
+  for (const Value& person : people.table()["collections"].table().items()) {
+    const Value info = dataOf(
+        ZuCatCollections::collectionInfoP(library(), "addedBy", person.table()["id"].text()));
+    EXPECT_EQ(info.table()["assetCount"], 1) << person.table()["id"].toText();
+    for (const std::string& photo : photosIn(info)) shown.push_back(photo);
+  }
+  EXPECT_THAT(shown, testing::UnorderedElementsAreArray(photos));
+}
+
 TEST_F(ZuCatCollectionsTest, GivesWhatAnEncoderMakesOfTheGrid) {
   device.process().modules().add("PhotoGrid", [](Module& module) {
     module.functions.emplace("years", Function([](const Rows& rows) {
