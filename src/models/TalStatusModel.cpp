@@ -322,6 +322,13 @@ Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Ref<Catalog>& cat
   return model;
 }
 
+Behavior<std::optional<std::string>> TalStatusModel::problemB(const Ref<Catalog>& catalog) {
+  return overallB(catalog)->closingMapB([](const Table& overall) {
+    const SyncProblem* problem = problemOf(overall["status"]);
+    return problem ? Value(fromZString(problem->message)) : Value();
+  });
+}
+
 Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Ref<Catalog>& catalog) {
   struct Source {
     Table overall, imports;
