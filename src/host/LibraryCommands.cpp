@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "accounts/ZuAccountService.h"
+#include "bridge/PendingErrors.h"
 #include "core/Format.h"
 #include "import/ImportMessages.h"
 #include "media/LkAssetsLibraryImportService.h"
@@ -83,6 +84,38 @@ class Import final : public Closeable {
   bool isDiskFull_ = false;
 };
 
+/// Prints the errors of both queues.
+class PrintedErrors final : public Closeable {
+ public:
+  explicit PrintedErrors(LibraryCommands::Print print) : print_(std::move(print)) {
+    mustClose();
+    follow<TalErrors>();
+    follow<TalvoErrors>();
+  }
+  std::string_view className() const noexcept override { return "PrintedErrors"; }
+
+ private:
+  template <class Errors>
+  void follow() {
+    const Ref<HxModel> queue = Errors::pendingErrorsModel();
+    auto last = std::make_shared<int64_t>(0);
+    queue->valueB->onDataB([this, last](const Table& shown) {
+      for (const Value& entry : shown["errorQueue"].tableOrEmpty().items()) {
+        const auto id = static_cast<int64_t>(entry.table()["id"].number());
+        if (id <= *last) continue;
+        *last = id;
+        print_(ScreenText::linesOf(PendingErrors::textOf(entry.table())), "");
+      }
+    });
+    addCloseAction([queue, last] {
+      queue->close();
+      Errors::printAfter(*last);
+    });
+  }
+
+  const LibraryCommands::Print print_;
+};
+
 std::string neededUser() {
   if (auto userId = ZuAccountService::getCurrentUserId()) return *userId;
   throw Error("Nobody is signed in; call signIn() or signUp() first");
@@ -158,20 +191,8 @@ Ref<HxModelHandle> LibraryCommands::enablePictureLoading(HxModels& models) {
   return epochs;
 }
 
-Ref<HxModelHandle> LibraryCommands::printErrors(HxModels& models, std::string_view queue,
-                                                const Print& print) {
-  Ref<HxModelHandle> errors = models.openModel(queue);
-  errors->valueB()->onDataB([print, last = 0.0](const Value& shown) mutable {
-    if (!shown.isTable() || !shown.table()["errorQueue"].isTable()) return;
-    for (const Value& entry : shown.table()["errorQueue"].table().items()) {
-      const Table error = entry.table();
-      if (error["id"].number() <= last) continue;
-      last = error["id"].number();
-      const std::string title = error["title"].isText() ? error["title"].toText() + ": " : "";
-      print(ScreenText::linesOf(title + error["message"].toText()), "");
-    }
-  });
-  return errors;
+Ref<Closeable> LibraryCommands::printErrors(const Print& print) {
+  return make<PrintedErrors>(print);
 }
 
 }  // namespace talvo

@@ -147,6 +147,13 @@ echo 'open "TalZuAccountService.appStateModel" pcall(wait, function() end, 2) pr
 expect 0 Done later.lua
 [ -z "$(grep "not imported" printed)" ]
 
+# Work that fails after the end of a script is reported, too.
+cat >last.lua <<'END'
+local account = open "TalZuAccountService.appStateModel"
+account:open "libraryList":open("catalogInfo", account.value.defaultCatalogId, ""):deleteNotAllowed()
+END
+expect 0 "Could not delete the last active library." last.lua
+
 # A video can't be edited, and the user hears so.
 cat >develop.lua <<'END'
 import "/usr/share/forensics-samples/original-files/movie2/movie-hello.mp4"
