@@ -150,9 +150,12 @@ expect 0 Done later.lua
 # Work that fails after the end of a script is reported, too.
 cat >last.lua <<'END'
 local account = open "TalZuAccountService.appStateModel"
-account:open "libraryList":open("catalogInfo", account.value.defaultCatalogId, ""):deleteNotAllowed()
+libraries = account:open "libraryList"
+libraries:open("catalogInfo", account.value.defaultCatalogId, ""):deleteNotAllowed()
+libraries:open("acceptInvitation", string.rep("a", 32))
 END
-expect 0 "Could not delete the last active library." last.lua
+expect 1 "Could not delete the last active library." last.lua
+grep -q "last.lua:4: There is no such catalog" printed
 
 # A video can't be edited, and the user hears so.
 cat >develop.lua <<'END'
