@@ -5,7 +5,9 @@
 
 #include "accounts/ZuAccountService.h"
 #include "bridge/PendingErrors.h"
+#include "catalog/ZuCatalogList.h"
 #include "core/Format.h"
+#include "core/HxTimer.h"
 #include "import/ImportMessages.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "media/LkShareJpegService.h"
@@ -54,12 +56,30 @@ class Import final : public Closeable {
 
  private:
   Promise<void> importP(std::string userId, Table paths) {
+    const Ref<ZuUser> user = ZuUser::make(userId);
+    const auto access = ZuCatalogList::canAccessP(*user, libraryId_);
+    co_await inTimeP(access);
+    const Outcome answer = access->isResolved() ? access->outcome() : Outcome::data(true);
+    if (answer.isData() && answer[0] == false && answer[1] != "forceUpdate")
+      co_await Outcome::error(
+          "There is no such library, or it isn't shared with you any more; "
+          "open \"TalZuAccountService.libraryListModel\" lists yours");
     // Wait until the worker sends its status, so that none is missed.
     co_await worker_.threadIsReadyP();
     co_await worker_.requestP(ImportMessages::importFilesAndFolders(libraryId_, userId, paths, {}));
     // Files that the import couldn't even try are reported at its end.
     co_await LkReactivePromiseBridge::behaviorToPromise(
         isOver_, [](Value isOver) { return isOver.isTrue(); });
+  }
+
+  /// Waits for an answer of the service, but not for long: photos can be imported without it.
+  static Promise<void> inTimeP(AnyPromise answer) {
+    constexpr double kPatience = 3;
+    const Variable<bool> isOver(false);
+    answer->observeP([isOver](const Outcome&) { isOver.set(true); })->runUntilDone();
+    HxTimer::afterDelayDo(kPatience, [isOver] { isOver.set(true); });
+    co_await LkReactivePromiseBridge::behaviorToPromise(
+        isOver, [](Value isOver) { return isOver.isTrue(); });
   }
 
   void handleStatus(std::string_view status, const Value& path, const Value& record) {

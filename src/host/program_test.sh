@@ -135,6 +135,7 @@ expect 0 'failed      1' -e 'import "card"'
 HOME=$folder expect 0 'duplicates  1' -e 'import "~/card"'
 expect 1 "There is no file or folder 'crad'" -e 'import "crad"'
 expect 1 "import takes a photo, a folder, or a list of them" -e 'import()'
+expect 1 "There is no such library" -e 'import("card", string.rep("a", 32))'
 
 # Who stops an import isn't asked to repeat it.
 mkdir many
