@@ -1,5 +1,7 @@
 #include "bridge/PendingErrors.h"
 
+#include <atomic>
+
 #include "core/ModuleRegistry.h"
 #include "core/Universe.h"
 #include "runtime/HxCapabilities.h"
@@ -16,6 +18,7 @@ constexpr Ask<Behavior<Table>()> kQueue{"getAccumulatedErrorsB"};
 constexpr Ask<void(Table error)> kPost{"postError"};
 constexpr Ask<void(int64_t id)> kRemove{"removeError"};
 constexpr Ask<void()> kRemoveAll{"removeAllErrors"};
+constexpr Ask<void(int64_t id)> kPrintAfter{"printErrorsAfter"};
 
 /// The handles to both queues, on a thread that uses them.
 struct Clients final : ModuleState {
@@ -25,13 +28,23 @@ struct Clients final : ModuleState {
   Ref<HxWorkerThread> talvoErrors;
 };
 
+/// Whether the program is ending. Then a queue can end with its last user, and a new one begin.
+struct IsEnding {
+  std::atomic<bool> value = false;
+};
+
 /// The queue itself, on its worker.
 struct Queue final : ModuleState {
   static Queue& current() { return Universe::current().state<Queue>(); }
   void releaseObjects() override { errors = nullptr; }
   VariableBehavior errors = LkReactive::variableB(Table());
   int64_t lastId = 0;
+  bool isPrinted = Universe::current().process().shared<IsEnding>().value;
 };
+
+void print(const Table& error) {
+  Universe::current().process().print(PendingErrors::textOf(error));
+}
 
 }  // namespace
 
@@ -67,6 +80,15 @@ void PendingErrors::removeAll(HxWorkerThread& queue) {
   queue.requestP(kRemoveAll())->runUntilDone();
 }
 
+void PendingErrors::printAfter(HxWorkerThread& queue, int64_t id) {
+  queue.requestP(kPrintAfter(id))->runUntilDone();
+}
+
+std::string PendingErrors::textOf(const Table& error) {
+  const std::string title = error["title"].isText() ? error["title"].toText() + ": " : "";
+  return title + error["message"].toText();
+}
+
 Ref<HxModel> PendingErrors::model(HxWorkerThread& queue) {
   auto model =
       make<HxModel>(LkReactive::tableB(Table{{"errorQueue", queue.requestB(kQueue(), {Table()})}}));
@@ -85,6 +107,13 @@ void PendingErrors::installErrorsMessageHandlers() {
     Table longer = queue.errors->valueNow().table().copy();
     longer.append(error);
     queue.errors->set(longer);
+    if (queue.isPrinted) print(error);
+  });
+  onMessageNoCancel(kPrintAfter, [](int64_t id) {
+    Queue& queue = Queue::current();
+    queue.isPrinted = Universe::current().process().shared<IsEnding>().value = true;
+    for (const Value& error : queue.errors->valueNow().table().items())
+      if (error.table()["id"].number() > static_cast<double>(id)) print(error.table());
   });
   onMessageNoCancel(kRemove, [](int64_t id) {
     Queue& queue = Queue::current();

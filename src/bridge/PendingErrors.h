@@ -41,6 +41,9 @@ void installErrorsMessageHandlers();
 
 void post(HxWorkerThread& queue, const PendingError& error);
 void removeAll(HxWorkerThread& queue);
+void printAfter(HxWorkerThread& queue, int64_t id);
+/// Returns an error of the queue as one text: "Could not rename album: Please try again."
+std::string textOf(const Table& error);
 Ref<HxModel> model(HxWorkerThread& queue);
 
 }  // namespace PendingErrors
@@ -51,6 +54,9 @@ struct ErrorsOf {
   static void post(const PendingError& error) { PendingErrors::post(queue(), error); }
   /// Removes all errors from the queue. Called when another user signs in on this device.
   static void removeAll() { PendingErrors::removeAll(queue()); }
+  /// Prints the errors that come after the one with this id, now and from now on. For the end of a
+  /// program: work that is still being completed can fail when no screen is left to show it.
+  static void printAfter(int64_t id) { PendingErrors::printAfter(queue(), id); }
   static void postMessage(const std::string& text) { post({.message = text}); }
   /// Returns a callback for `observeP`, which posts `error` if the promise fails.
   static auto postOnError(const PendingError& error) {

@@ -50,6 +50,14 @@ TEST_F(PendingErrorsTest, WaitUntilTheyAreDismissed) {
   model->close();
 }
 
+TEST_F(PendingErrorsTest, ArePrintedWhenNoScreenIsLeftToShowThem) {
+  for (const char* message : {"a", "b"}) TalErrors::postMessage(message);
+  TalErrors::printAfter(1);
+  TalErrors::post({.title = "Title", .message = "c"});
+  world.runFor(1);
+  EXPECT_THAT(device.printed(), testing::ElementsAre("b", "Title: c"));
+}
+
 TEST_F(PendingErrorsTest, MayWaitOnAWorkerOfTheHosts) {
   ModuleRegistry& registry = device.process().modules();
   registry.add("HostsWorker", [](Module&) {

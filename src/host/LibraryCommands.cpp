@@ -4,7 +4,10 @@
 #include <filesystem>
 
 #include "accounts/ZuAccountService.h"
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatalogList.h"
 #include "core/Format.h"
+#include "core/HxTimer.h"
 #include "import/ImportMessages.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "media/LkShareJpegService.h"
@@ -53,12 +56,30 @@ class Import final : public Closeable {
 
  private:
   Promise<void> importP(std::string userId, Table paths) {
+    const Ref<ZuUser> user = ZuUser::make(userId);
+    const auto access = ZuCatalogList::canAccessP(*user, libraryId_);
+    co_await inTimeP(access);
+    const Outcome answer = access->isResolved() ? access->outcome() : Outcome::data(true);
+    if (answer.isData() && answer[0] == false && answer[1] != "forceUpdate")
+      co_await Outcome::error(
+          "There is no such library, or it isn't shared with you any more; "
+          "open \"TalZuAccountService.libraryListModel\" lists yours");
     // Wait until the worker sends its status, so that none is missed.
     co_await worker_.threadIsReadyP();
     co_await worker_.requestP(ImportMessages::importFilesAndFolders(libraryId_, userId, paths, {}));
     // Files that the import couldn't even try are reported at its end.
     co_await LkReactivePromiseBridge::behaviorToPromise(
         isOver_, [](Value isOver) { return isOver.isTrue(); });
+  }
+
+  /// Waits for an answer of the service, but not for long: photos can be imported without it.
+  static Promise<void> inTimeP(AnyPromise answer) {
+    constexpr double kPatience = 3;
+    const Variable<bool> isOver(false);
+    answer->observeP([isOver](const Outcome&) { isOver.set(true); })->runUntilDone();
+    HxTimer::afterDelayDo(kPatience, [isOver] { isOver.set(true); });
+    co_await LkReactivePromiseBridge::behaviorToPromise(
+        isOver, [](Value isOver) { return isOver.isTrue(); });
   }
 
   void handleStatus(std::string_view status, const Value& path, const Value& record) {
@@ -81,6 +102,38 @@ class Import final : public Closeable {
   const Variable<bool> isOver_{false};
   size_t imported_ = 0, duplicates_ = 0, failed_ = 0;
   bool isDiskFull_ = false;
+};
+
+/// Prints the errors of both queues.
+class PrintedErrors final : public Closeable {
+ public:
+  explicit PrintedErrors(LibraryCommands::Print print) : print_(std::move(print)) {
+    mustClose();
+    follow<TalErrors>();
+    follow<TalvoErrors>();
+  }
+  std::string_view className() const noexcept override { return "PrintedErrors"; }
+
+ private:
+  template <class Errors>
+  void follow() {
+    const Ref<HxModel> queue = Errors::pendingErrorsModel();
+    auto last = std::make_shared<int64_t>(0);
+    queue->valueB->onDataB([this, last](const Table& shown) {
+      for (const Value& entry : shown["errorQueue"].tableOrEmpty().items()) {
+        const auto id = static_cast<int64_t>(entry.table()["id"].number());
+        if (id <= *last) continue;
+        *last = id;
+        print_(ScreenText::linesOf(PendingErrors::textOf(entry.table())), "");
+      }
+    });
+    addCloseAction([queue, last] {
+      queue->close();
+      Errors::printAfter(*last);
+    });
+  }
+
+  const LibraryCommands::Print print_;
 };
 
 std::string neededUser() {
@@ -158,20 +211,8 @@ Ref<HxModelHandle> LibraryCommands::enablePictureLoading(HxModels& models) {
   return epochs;
 }
 
-Ref<HxModelHandle> LibraryCommands::printErrors(HxModels& models, std::string_view queue,
-                                                const Print& print) {
-  Ref<HxModelHandle> errors = models.openModel(queue);
-  errors->valueB()->onDataB([print, last = 0.0](const Value& shown) mutable {
-    if (!shown.isTable() || !shown.table()["errorQueue"].isTable()) return;
-    for (const Value& entry : shown.table()["errorQueue"].table().items()) {
-      const Table error = entry.table();
-      if (error["id"].number() <= last) continue;
-      last = error["id"].number();
-      const std::string title = error["title"].isText() ? error["title"].toText() + ": " : "";
-      print(ScreenText::linesOf(title + error["message"].toText()), "");
-    }
-  });
-  return errors;
+Ref<Closeable> LibraryCommands::printErrors(const Print& print) {
+  return make<PrintedErrors>(print);
 }
 
 }  // namespace talvo

@@ -19,8 +19,9 @@ std::vector<Described<Value>> commands(const Print& print, const std::string& sc
 /// screen has stopped scrolling, but a terminal doesn't scroll.
 Ref<HxModelHandle> enablePictureLoading(HxModels& models);
 
-/// Prints errors of background work as they come, as long as the returned model is open. `queue` is
-/// the name of one of the two models that have such errors (bridge/PendingErrors.h).
-Ref<HxModelHandle> printErrors(HxModels& models, std::string_view queue, const Print& print);
+/// Prints errors of background work as they come: those in TalErrors and in TalvoErrors
+/// (bridge/PendingErrors.h). Closing the returned object ends that on this thread; later errors are
+/// then printed by the threads that still complete their work.
+Ref<Closeable> printErrors(const Print& print);
 
 }  // namespace talvo::LibraryCommands

@@ -203,9 +203,7 @@ int runInput(Terminal& terminal, Universe& universe, const Arguments& arguments,
   commands.push_back(PictureEditor::command());
   auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
   auto loading = LibraryCommands::enablePictureLoading(*models);
-  const Ref<HxModelHandle> failures[] = {
-      LibraryCommands::printErrors(*models, "TalErrors.pendingErrorsModel", print),
-      LibraryCommands::printErrors(*models, "TalvoErrors.pendingErrorsModel", print)};
+  auto failures = LibraryCommands::printErrors(print);
   auto prompt = make<Prompt>(Prompt::Setup{
       .makers = Models::list(),
       .models = models,
@@ -232,7 +230,7 @@ int runInput(Terminal& terminal, Universe& universe, const Arguments& arguments,
   }
   int status = statusOf(isWell, terminal);
   loading->close();
-  for (const auto& queue : failures) queue->close();
+  failures->close();
   prompt->close();
   terminal.restore();  // so that Ctrl-C ends what workers still do
   return status;

@@ -135,6 +135,7 @@ expect 0 'failed      1' -e 'import "card"'
 HOME=$folder expect 0 'duplicates  1' -e 'import "~/card"'
 expect 1 "There is no file or folder 'crad'" -e 'import "crad"'
 expect 1 "import takes a photo, a folder, or a list of them" -e 'import()'
+expect 1 "There is no such library" -e 'import("card", string.rep("a", 32))'
 
 # Who stops an import isn't asked to repeat it.
 mkdir many
@@ -146,6 +147,16 @@ wait $! || true
 echo 'open "TalZuAccountService.appStateModel" pcall(wait, function() end, 2) print "Done"' >later.lua
 expect 0 Done later.lua
 [ -z "$(grep "not imported" printed)" ]
+
+# Work that fails after the end of a script is reported, too.
+cat >last.lua <<'END'
+local account = open "TalZuAccountService.appStateModel"
+libraries = account:open "libraryList"
+libraries:open("catalogInfo", account.value.defaultCatalogId, ""):deleteNotAllowed()
+libraries:open("acceptInvitation", string.rep("a", 32))
+END
+expect 1 "Could not delete the last active library." last.lua
+grep -q "last.lua:4: There is no such catalog" printed
 
 # A video can't be edited, and the user hears so.
 cat >develop.lua <<'END'

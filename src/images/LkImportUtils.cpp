@@ -1,8 +1,8 @@
 #include "images/LkImportUtils.h"
 
 #include "core/Contains.h"
+#include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
-#include "core/Universe.h"
 #include "images/Codec.h"
 #include "images/LkImageImportUtils.h"
 #include "util/LkFileUtils.h"
@@ -21,7 +21,7 @@ bool isValidFilePath(std::string_view path) {
   if (contentTypeForFilePath(path)) return true;
   const std::vector<std::string> supported = LkImageImportUtils::getSupportedFileExtensions();
   if (contains(supported, LkFileUtils::extensionOf(path))) return true;
-  Universe::current().process().print("Invalid path: " + std::string(path));
+  LkLogging::log("LkImportUtils").debug("Invalid path: %s", path);
   return false;
 }
 

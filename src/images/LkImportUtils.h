@@ -16,7 +16,8 @@ namespace talvo::LkImportUtils {
 /// Returns "image/jpeg", "image/png" or "video/quicktime", depending on the extension. Returns
 /// std::nullopt for all other extensions.
 std::optional<std::string_view> contentTypeForFilePath(std::string_view path);
-/// Whether a file with this extension can be imported. If not, the path is printed to the console.
+/// Whether a file with this extension can be imported. If not, the path is logged as a debug
+/// message.
 bool isValidFilePath(std::string_view path);
 
 /// Whether this device can edit a photo. `format` is the photo's subtype at the service, which has

@@ -34,7 +34,7 @@ TEST_F(LkImportUtilsTest, TellsByTheNameWhetherAFileCanComeIn) {
     EXPECT_EQ(contentTypeForFilePath(each.path), each.contentType) << each.path;
     EXPECT_EQ(isValidFilePath(each.path), each.isValid) << each.path;
   }
-  EXPECT_EQ(device.printed().front(), "Invalid path: photo.jpeg.txt");
+  EXPECT_THAT(device.printed(), testing::IsEmpty()) << "the import says which files it skips";
 }
 
 TEST_F(LkImportUtilsTest, PhotosOfKnownFormatsCanBeEdited) {

@@ -60,7 +60,9 @@ std::string nameForSharing(const Table& albums) {
 
 /// Shares photos as a new album, and resolves with its id. Stops at the first step that fails.
 Running<std::string> shareAsAlbumP(Catalog& catalog, Table assetIds) {
-  const std::string name = nameForSharing(co_await ZuCatAlbums::albumsP(catalog));
+  const std::string name =
+      nameForSharing(co_await OpenItem::withoutItemP(catalog, ZuCatAlbums::albumsP(catalog))
+                         ->observeP(AlbumErrors::reportIfError_createAlbum("")));
   const std::string album = co_await createP(catalog, name);
   co_await addPhotosP(catalog, album, assetIds)
       ->observeP(AlbumErrors::reportIfError_createAlbum(name));

@@ -200,10 +200,13 @@ TEST_F(OpenScreensTest, OpenTheLibraryAgainToAGuestWhoIsInvitedBack) {
 }
 
 TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {
+  auto bar = tablet.library.open("conciseStatusBar");
   tablet.library.shows("catalogName = Ann's Library");
   tablet.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
       .send("leaveCatalog");
   tablet.library.shows("cantAccessReason = doesNotExist");
+  settle();
+  EXPECT_THAT(bar.text(), testing::HasSubstr("libraryStatusString = Deleted"));
 }
 
 TEST_F(OpenScreensTest, LetAGuestDeleteOnlyOwnPhotosAlsoWhenOpenedEarly) {

@@ -18,6 +18,7 @@
 #include "models/PhotoChanges.h"
 #include "models/TableView.h"
 #include "models/TalOneUpViewModel.h"
+#include "models/TalStatusModel.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkStringUtils.h"
@@ -318,19 +319,21 @@ Behavior<std::optional<std::string>> TalAlbumsModel::linkMessageB(Catalog& catal
                                                                   const std::string& albumId) {
   struct Link {
     bool isShared;
-    Value url, connection;
+    Value url, connection, problem;
   };
   return combineB(
       [](const Link& now) -> Value {
         const bool isOffline =
             now.connection == "unreachable" || now.connection == "interventionRequired";
-        if (!now.isShared || now.url.isText() || !isOffline) return {};
+        if (!now.isShared || now.url.isText()) return {};
+        if (!isOffline) return now.problem;
         return fromZString(
             "$$$/AlbumShare/LinkWaits/Message=Waiting for a network connection. The album gets its web link as soon as there is one.");
       },
       {{&Link::isShared, ZuCatSharing::isAlbumSharedB(catalog, albumId)},
        {&Link::url, ZuCatSharing::sharedAlbumUrlB(catalog, albumId)},
-       {&Link::connection, catalog.zuHostIsReachableB()->relayB()}});
+       {&Link::connection, catalog.zuHostIsReachableB()->relayB()},
+       {&Link::problem, TalStatusModel::problemB(Ref(&catalog))}});
 }
 
 Promise<Table> TalAlbumsModel::addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId,

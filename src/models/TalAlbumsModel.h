@@ -29,8 +29,8 @@ void addAlbumOperations(ModelMembers& model, const Ref<Catalog>& catalog, Genera
 Promise<Table> addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId,
                            const Table& assetIds, Generation generation = Generation::classic);
 
-/// Tells the user that the album's web link waits for a network connection. Absent if the album has
-/// a link, isn't shared, or if there is a connection.
+/// Tells the user what the web link of a shared album waits for, such as a network connection.
+/// Absent if the album has a link or isn't shared, or if nothing prevents the library's sync.
 Behavior<std::optional<std::string>> linkMessageB(Catalog& catalog, const std::string& albumId);
 
 /// The names of all albums.

@@ -64,11 +64,12 @@ Behavior<Table> overallB(const Ref<Catalog>& catalog) {
         auto is = [&](const Value& status) {
           return Table{{"status", status}, {"conflicts", now.conflicts}};
         };
-        if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false) {
-          if (!now.isSignedIn) return is("signedOut");
-          if (now.cantAccessReason.isText()) return is(now.cantAccessReason);
-          return is(isDeviceFull(*catalog) ? "full" : "error");
-        }
+        const bool hasError =
+            now.hasUploadError || now.hasDownloadError || now.isAvailable == false;
+        if (hasError && !now.isSignedIn) return is("signedOut");
+        // Once the library has been deleted on this device, there are no errors any more.
+        if (now.cantAccessReason.isText()) return is(now.cantAccessReason);
+        if (hasError) return is(isDeviceFull(*catalog) ? "full" : "error");
         if (now.conflicts.isNumber() && now.conflicts.number() > 0) return is("conflicts");
         if (now.isUploading.isTrue() || now.isDownloading) return is("syncing");
         return is(now.isUploading.isAbsent() ? "unknown" : "ok");
@@ -320,6 +321,13 @@ Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Ref<Catalog>& cat
   model->onOpen("conflictedPhotos", "lists photos with conflicting edits from two devices",
                 [catalog] { return conflictsModel(catalog); });
   return model;
+}
+
+Behavior<std::optional<std::string>> TalStatusModel::problemB(const Ref<Catalog>& catalog) {
+  return overallB(catalog)->closingMapB([](const Table& overall) {
+    const SyncProblem* problem = problemOf(overall["status"]);
+    return problem ? Value(fromZString(problem->message)) : Value();
+  });
 }
 
 Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Ref<Catalog>& catalog) {

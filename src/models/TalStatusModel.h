@@ -24,6 +24,10 @@ Ref<HxModel> makeConciseBarModel(const Ref<Catalog>& catalog);
 ///                              true if there are conflicts, and no problem that stops the sync
 Ref<HxModel> makeDetailedStatusViewModel(const Ref<Catalog>& catalog);
 
+/// Returns a message for the user that says why the library isn't being synced. Absent if nothing
+/// prevents it.
+Behavior<std::optional<std::string>> problemB(const Ref<Catalog>& catalog);
+
 /// Returns a model whose value says whether the screen needs the button that opens the sheet.
 Ref<HxModel> makeShowCloudyButtonModel(const Ref<Catalog>& catalog);
 

@@ -174,15 +174,17 @@ Running<Value> TalZuAccountService::logoutP() {
   const Ref<ZuUser> user = *current;
   LkPrefs::set("login_clearCookiesBeforeNextLogin", true);
   const unsigned before = state.signOuts;
-  Outcome outcome = co_await settled(ZuUserSettings::deleteDeviceTokenP(*user));
+  const Outcome outcome = co_await settled(ZuUserSettings::deleteDeviceTokenP(*user));
   // Another call has signed the user out meanwhile. By now, somebody may have signed in again.
   if (state.signOuts != before) co_return "done";
-  if (!outcome.isError() || outcome.message() == "no_token")
-    outcome = co_await settled(endSessionP(user));
-  if (!outcome.isError()) co_return outcome;
+  if (!outcome.isError() || outcome.message() == "no_token") {
+    // This signs the user out on this device even if the identity service can't be reached, or if
+    // there are no tokens that it could revoke.
+    const Outcome ended = co_await settled(endSessionP(user));
+    if (ended.isError()) state.log.error("Error logging out: %s", ended.message());
+    co_return "done";
+  }
   state.log.error("Error logging out: %s", outcome.message());
-  // Without tokens, there is no session to end, and so no error to show.
-  if (LkOAuth2Session::isWithoutTokens(outcome)) co_return outcome;
   TalErrors::post(
       {.title = fromZString("$$$/Logout/Error/Title=Error Logging Out"),
        .message = fromZString(

@@ -59,6 +59,17 @@ TEST_F(TalZuAccountServiceTest, SignsOutOnlyWhenPushMessagesEnd) {
   state->close();
 }
 
+TEST_F(TalZuAccountServiceTest, ReportsNoErrorToWhomItHasSignedOutOffline) {
+  ASSERT_TRUE(signIn("username=ada%40example.com&password=secret")) << view->told;
+  Ref<HxModel> errors = TalErrors::pendingErrorsModel();
+  device.reachability().set("unreachable");
+  EXPECT_EQ(outcomeOf(logoutP()), "data, done");
+  world.runFor(1);
+  EXPECT_EQ(ZuAccountService::getCurrentUserId(), std::nullopt);
+  EXPECT_TRUE(shows(errors, "errorQueue = {}"));
+  errors->close();
+}
+
 TEST_F(TalZuAccountServiceTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
   const std::string form = "username=ada%40example.com&password=secret";
   ASSERT_TRUE(signIn(form)) << view->told;

@@ -401,12 +401,8 @@ TEST_F(DeletedElsewhereTest, TheAlbumOnTheScreenTakesNoMoreChanges) {
   albums.open("renameAlbum", {album, "Norge"}).shows("Error = This album was deleted");
 }
 
-TEST_F(WholeAppTest, SaysThatAWebLinkWaitsForAConnection) {
-  auto adding = phone.library.open("photoAddToNewAlbum");
-  const Value album = adding.resultOf("createAlbum", {"Norway", Table::list({phone.import(160)})});
-  settle();
-  auto settings = adding.open("albumSettingsViewModel", {album});
-  phone.device.process->reachability().set("unreachable");
+TEST_F(WholeAppTest, SaysWhatAWebLinkWaitsFor) {
+  const Value photos = Table::list({phone.import(160)});
   auto ask = [&](size_t model, const char* name, const Values& values) {
     return phone.keep([&] {
       const PlainValues arguments(values);
@@ -414,14 +410,27 @@ TEST_F(WholeAppTest, SaysThatAWebLinkWaitsForAConnection) {
       return make<HxModel>(LkReactivePromiseBridge::promiseToBehavior(link.promise));
     });
   };
-  const size_t last = phone.models().size() - 1;
-  const Screen links[] = {ask(last - 1, "shareAlbum", {album}), ask(last, "shareAlbumUrl", {})};
-  for (const Screen& screen : {adding, settings}) screen.shows("Waiting for a network connection");
-  for (const Screen& link : links) EXPECT_THAT(link.text(), Not(HasSubstr("http")));
-  phone.device.process->reachability().set("wifi");
-  for (const Screen& link : links) link.shows("http");
-  for (const Screen& screen : {adding, settings})
-    EXPECT_THAT(screen.text(), Not(HasSubstr("Waiting for a network connection")));
+  const std::pair<const char*, bool> reasons[] = {{"Waiting for a network connection", false},
+                                                  {"the server can't be reached", true}};
+  for (const auto& [reason, hasNetwork] : reasons) {
+    SCOPED_TRACE(reason);
+    auto adding = phone.library.open("photoAddToNewAlbum");
+    const char* name = hasNetwork ? "Norway" : "Sweden";
+    const Value album = adding.resultOf("createAlbum", {name, photos});
+    settle();
+    auto settings = adding.open("albumSettingsViewModel", {album});
+    if (!hasNetwork) phone.device.process->reachability().set("unreachable");
+    const int fault = hasNetwork ? cloud.faults().add({.losesRequest = true}) : 0;
+    const size_t last = phone.models().size() - 1;
+    const Screen links[] = {ask(last - 1, "shareAlbum", {album}), ask(last, "shareAlbumUrl", {})};
+    for (const Screen& screen : {adding, settings}) screen.shows(reason);
+    for (const Screen& link : links) EXPECT_THAT(link.text(), Not(HasSubstr("http")));
+    phone.device.process->reachability().set("wifi");
+    cloud.faults().remove(fault);
+    for (const Screen& link : links) link.shows("http");
+    for (const Screen& screen : {adding, settings})
+      EXPECT_THAT(screen.text(), Not(HasSubstr(reason)));
+  }
 }
 
 TEST_F(WholeAppTest, EndsWhileScreensAreOpen) {

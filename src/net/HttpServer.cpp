@@ -96,7 +96,9 @@ class HttpServer::Daemon {
         this, MHD_OPTION_SOCK_ADDR, &address, MHD_OPTION_URI_LOG_CALLBACK, &begin, this,
         MHD_OPTION_NOTIFY_COMPLETED, &end, this, MHD_OPTION_CONNECTION_LIMIT, kMostConnections,
         MHD_OPTION_CONNECTION_TIMEOUT, kHeadersTimeout, MHD_OPTION_END);
-    if (!daemon_) throw Error("Nothing can be served at port " + std::to_string(port));
+    if (!daemon_)
+      throw Error("The port " + std::to_string(port) +
+                  " can't be opened; another program may be using it");
   }
   ~Daemon() {
     Lock lock(mutex_);

@@ -235,7 +235,7 @@ AnyPromise Prompt::waitP(const Value& what, std::optional<double> seconds) {
 /// The lines of a help text. They list what can be called, and what that does.
 struct Prompt::HelpText {
   void add(const std::string& usage, std::string_view purpose) {
-    std::string line = ScreenText::pad("  " + usage, kUsageColumns);
+    std::string line = ScreenText::pad("  " + usage + " ", kUsageColumns);
     if (ScreenText::columnsOf(line) > kUsageColumns ||
         kUsageColumns + ScreenText::columnsOf(purpose) > columns) {
       lines.push_back("  " + usage);

@@ -1,5 +1,6 @@
 #include "tools/prompt/PromptModel.h"
 
+#include "accounts/ServiceError.h"
 #include "core/HxUnknown.h"
 #include "core/ModuleRegistry.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -21,6 +22,13 @@ std::vector<std::string> namesOf(const Table& members) {
 Ref<PromptModel> owner(const Value& target, const std::string& name) {
   if (auto* model = target.as<PromptModel>()) return Ref(model);
   throw Error("Put a colon before " + name + ", not a dot");
+}
+
+/// Returns the error of a model that can't be opened. Its message may be the whole response of the
+/// cloud service; then only the service's reason is kept.
+Outcome failure(const std::string& message) {
+  const std::string reason = ServiceError(Value(message)).description;
+  return Outcome::error(reason.empty() ? message : reason);
 }
 
 /// Returns what a script gets for `model.key`: the value, or a function that sends the event.
@@ -70,9 +78,11 @@ AnyPromise PromptModel::openP(std::string name, Ref<HxModelHandle> handle, Liste
                               Ref<PromptModel> parent) {
   auto model =
       make<PromptModel>(std::move(name), std::move(handle), std::move(listener), std::move(parent));
-  co_await LkReactivePromiseBridge::behaviorToPromise(model->value_, &HxUnknown::isKnown);
+  const Outcome first = co_await settled(
+      LkReactivePromiseBridge::behaviorToPromise(model->value_, &HxUnknown::isKnown));
+  if (!first.isData()) co_return first.isError() ? failure(first.message()) : first;
   const Outcome members = co_await settled(model->handle_->membersP());
-  if (model->value_->isErrorNow()) co_return Outcome::error(model->value_->errorNow());
+  if (model->value_->isErrorNow()) co_return failure(model->value_->errorNow());
   if (members.isData()) {  // there are none if the model has closed after its first value
     model->events = members[0].table()["events"].table();
     model->models = members[0].table()["models"].table();
