@@ -448,7 +448,7 @@ return isWell, reason)");
   std::string frames = ask("/traceback.json");
   EXPECT_THAT(frames, HasSubstr(R"([{"chunk":"Fails.lua","currentline":3,)"));
   EXPECT_THAT(frames, HasSubstr(R"({"chunk":"Fails.lua","currentline":5,)"));  // called pcall
-  EXPECT_THAT(frames, HasSubstr(R"("name":"App::start::lambda")"));            // ran the script
+  EXPECT_THAT(frames, HasSubstr(R"("chunk":"NyDebuggerThreads_test.cpp")"));   // ran the script
   EXPECT_THAT(ask("/runLua?code=return+name"), HasSubstr("Norway"));
   ask("/continue");
   EXPECT_THAT(script.outcome(), HasSubstr("data, false, Fails.lua:3: attempt to index"));
