@@ -47,10 +47,9 @@ Running<void> useP(Ref<HxModels> models, std::string pictures) {
 
   // An app keeps two things open all the time: the errors that its user has to know of, and the
   // permission to load the pictures of a grid.
-  auto errors = LibraryCommands::printErrors(
-      *models, "TalErrors.pendingErrorsModel", [](auto& lines, auto&) {
-        for (const std::string& line : lines) std::cout << line << std::endl;
-      });
+  auto errors = LibraryCommands::printErrors([](auto& lines, auto&) {
+    for (const std::string& line : lines) std::cout << line << std::endl;
+  });
   auto loading = LibraryCommands::enablePictureLoading(*models);
 
   // A screen opens a model by name, and shows its value, which changes. ./talvo lists them all.

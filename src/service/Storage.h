@@ -1,10 +1,10 @@
 #pragma once
 
 // The data of the service, in one folder: a database, and beside it the photos' files, each named
-// by the SHA-256 of its bytes. Devices delete a photo once the service has it. So nothing is
-// confirmed before it would survive a kill and a power failure: a file gets its name when it is
-// complete, and only then does the database refer to it. The parts of an upload are added to a file
-// with another name.
+// by the SHA-256 of its bytes. A device may delete its file of a photo once the service has it.
+// So nothing is confirmed before it would survive a kill and a power failure: a file gets its name
+// when it is complete, and only then does the database refer to it. The parts of an upload are
+// added to a file with another name.
 //
 // A file is deleted only after a change has asked for that, and if nothing refers to it. Files that
 // the database doesn't know at all are left alone. So the photos aren't lost even if the database

@@ -15,7 +15,7 @@ struct PendingUpload {
   std::string docId;
   int64_t changeCounter;
 };
-/// How many albums are uploaded, or documents deleted here, in parallel.
+/// How many albums have their photos updated, or documents are deleted here, in parallel.
 inline constexpr double kMaxParallel = 5;
 
 /// Runs a query on the upload queue, and returns the next documents to upload. The query has to

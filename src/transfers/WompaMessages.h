@@ -23,7 +23,7 @@ inline constexpr Ask<Promise<Value, Value>(Text catalogId)> syncNowP{"syncNowP"}
 
 // These are false while no agent runs.
 inline constexpr Ask<Behavior<bool>(Text catalogId)> syncEnabledB{"syncEnabledB"};
-/// Whether the catalog's changes are being uploaded. Absent until the agent knows.
+/// Whether the catalog has changes to upload. Absent until the agent knows.
 inline constexpr Ask<Behavior<Value>(Text catalogId)> isUploadingToZuB{"isUploadingToZuB"};
 /// Whether the sync is downloading or uploading anything.
 inline constexpr Ask<Behavior<Value>(Text catalogId)> isDownloadingFromZuB{"isDownloadingFromZuB"};
