@@ -480,6 +480,24 @@ TEST_F(ZuCentralSyncAgentTest, TriesLessAndLessOften) {
   });
 }
 
+TEST_F(ZuCentralSyncAgentTest, ASingleFailureIsOverBeforeAnybodyIsTold) {
+  std::vector<std::string> shown;
+  Behavior<Value> error = phone.in([&] { return ZuCatErrors::downloadErrorB(*phone.catalog); });
+  phone.in([&] {
+    error->onDataB([&](Value message) {
+      if (message.isTrue()) shown.push_back(message.toText());
+    });
+  });
+  settle(200);  // the pauses of an idle catalog are long now
+  cloud.faults().add(refusal("GET", "*/updates", 500, "0", 1));
+  settle(60);
+  EXPECT_THAT(shown, ElementsAre());
+  phone.in([&] {
+    error->close();
+    error = nullptr;
+  });
+}
+
 TEST_F(ZuCentralSyncAgentTest, HearsOfChangesBehindAProxyThatRepeatsResponses) {
   Device& tablet = add("tablet", ann);
   std::map<std::string, HttpResponse> known;
