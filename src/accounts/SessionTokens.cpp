@@ -180,8 +180,11 @@ Resolution SessionTokens::handleRenewed(const Tokens& lastGood, const Outcome& o
       return tokens_;
     }
   }
-  // The identity service refuses with one of these two. Any other status may come from a proxy.
-  if (const int status = ServiceAnswer(outcome).httpStatus; status == 400 || status == 401) {
+  // The identity service refuses with one of these two. Any other status may come from a proxy, as
+  // does a page for people.
+  const ServiceAnswer answer(outcome);
+  const bool isPage = HxHttpClient::responseMatchesContentType(answer.info(), "text/html");
+  if ((answer.httpStatus == 400 || answer.httpStatus == 401) && !isPage) {
     log_.warn("forcing logout because refreshToken failed");
     forceLogout();
   } else {

@@ -163,8 +163,13 @@ TEST_F(ZuUserTest, StaysSignedInWhenTheAppIsKilled) {
 
 TEST_F(ZuUserTest, StaysSignedInUnlessTheIdentityServiceRefuses) {
   world.runFor(4000);
-  for (int status : {403, 404, 408, 429, 503}) {
-    cloud.faults().add({.path = "*/token", .times = 1, .answer = HttpResponse{.status = status}});
+  const HttpHeaders page{{"Content-Type", "text/html"}};  // of a proxy
+  const std::pair<int, HttpHeaders> failures[] = {{403, {}}, {404, {}},   {408, {}},  {429, {}},
+                                                  {503, {}}, {400, page}, {401, page}};
+  for (const auto& [status, headers] : failures) {
+    cloud.faults().add({.path = "*/token",
+                        .times = 1,
+                        .answer = HttpResponse{.status = status, .headers = headers}});
     EXPECT_THAT(statusOf(user->getP(catalogs())), testing::StartsWith("error")) << status;
     EXPECT_EQ(user->hasValidConnectionToZuB()->valueNow(), true);
   }

@@ -198,6 +198,17 @@ Jpeg::Header Jpeg::readHeader(std::string_view bytes) {
   return header;
 }
 
+bool Jpeg::isWhole(std::string_view bytes) {
+  constexpr std::string_view kEnd = "\xff\xd9";
+  try {
+    const Reader reader(bytes);
+    // An embedded thumbnail in the header has an end of its own.
+    return bytes.substr(bytes.size() - reader.src->bytes_in_buffer).rfind(kEnd) != bytes.npos;
+  } catch (const Error&) {
+    return false;
+  }
+}
+
 std::string Jpeg::encode(const Bitmap& pixels, int quality, Size reference) {
   return write(pixels.row(0), pixels.size(), quality, reference);
 }

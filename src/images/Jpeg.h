@@ -14,6 +14,8 @@ struct Header {
 };
 /// Reads the header without decoding pixels. Raises an Error if the bytes aren't a JPEG.
 Header readHeader(std::string_view bytes);
+/// Returns whether the bytes are a JPEG that has its end, too. Doesn't decode pixels.
+bool isWhole(std::string_view bytes);
 
 /// JPEG quality, up to 100, for photos that leave the app, and for renditions.
 constexpr int kExportQuality = 92;

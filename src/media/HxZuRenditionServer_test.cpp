@@ -211,10 +211,13 @@ TEST_F(HxZuRenditionServerTest, WhatIsNoPictureIsNeverKept) {
   const std::string photo = addRemotePhoto();
   auto& preview =
       files["/revisions/" + std::string(32, 'a') + "/renditions/" + std::string(32, '3')];
-  const std::string good = std::exchange(preview, "<html>Sign in to this network</html>");
-  EXPECT_EQ(outcomeOf(server().encodedPreviewP(photo)),
-            "error, The image data could not be decoded");
-  EXPECT_EQ(fieldOf(photo, "_localOnly", "preview"), "nil");
+  const std::string good = preview;
+  for (const std::string& bad :
+       {std::string("<html>Sign in to this network</html>"), good.substr(0, good.size() - 100)}) {
+    preview = bad;
+    EXPECT_EQ(outcomeOf(server().encodedPreviewP(photo)), "error, The image data is incomplete");
+    EXPECT_EQ(fieldOf(photo, "_localOnly", "preview"), "nil");
+  }
 
   preview = good;
   auto bytesOf = [&](bool asStored) {
@@ -222,7 +225,7 @@ TEST_F(HxZuRenditionServerTest, WhatIsNoPictureIsNeverKept) {
   };
   EXPECT_EQ(bytesOf(true), good);
   EXPECT_EQ(bytesOf(false), good);
-  EXPECT_EQ(requests.size(), 2) << "the second comes from the cache";
+  EXPECT_EQ(requests.size(), 3) << "the second comes from the cache";
   EXPECT_EQ(outcomeOf(server().encodedPreviewP(LkIdGenerator::uuidInLowercaseHex())),
             "error, encodedRenditionP: no document data available");
 }

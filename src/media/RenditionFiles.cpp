@@ -6,8 +6,8 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuEpoch.h"
 #include "core/LkLogging.h"
+#include "images/Jpeg.h"
 #include "images/LkJpegDecodeServiceEPInit.h"
-#include "images/ZuReferenceDimension.h"
 #include "media/OriginalFiles.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "reactive/LkReactiveTimer.h"
@@ -152,9 +152,9 @@ Promise<Ref<DataBlob>> RenditionFiles::fetchP(std::string photoId, const AssetPi
   if (!result.isData()) co_return result;
   const Ref<DataBlob> jpeg(result[0].as<DataBlob>());
   if (rendition == &kMaster) co_return jpeg;
-  // A damaged JPEG must not be stored: nobody would download the rendition again.
-  if (!ZuReferenceDimension::getReferenceDimensions(*jpeg))
-    co_return Outcome::error("The image data could not be decoded");
+  // A JPEG that was damaged or cut off on its way must not be stored: nobody would download the
+  // rendition again.
+  if (!Jpeg::isWhole(jpeg->view())) co_return Outcome::error("The image data is incomplete");
   co_return storeP(photoId, rendition, url, jpeg);
 }
 

@@ -113,10 +113,31 @@ Running<Value> storeOriginalP(Download download, Ref<DataBlob> bytes) {
   co_return path;
 }
 
+/// Downloads an original. If it is shorter than the imported file was, it may have been cut off on
+/// its way, and is downloaded once more. The file itself has changed if that gives the same length.
+HttpResult wholeFileP(Download download, Progress progress) {
+  auto fetchP = [&] {
+    return settled(PhotoFiles::downloadP(*download.catalog, download.url, progress));
+  };
+  auto sizeOf = [](const ServiceAnswer& answer) {
+    return static_cast<double>(answer.body().as<DataBlob>()->view().size());
+  };
+  const ServiceAnswer first = co_await fetchP();
+  const double expected = fileSize.in(download.photo).value_or(0);
+  auto isShort = [&](const ServiceAnswer& answer) {
+    return answer.isData() && &download.kind == &kBaseOriginal && sizeOf(answer) < expected;
+  };
+  if (!isShort(first)) co_return first;
+  const ServiceAnswer second = co_await fetchP();
+  if (isShort(second) && sizeOf(second) != sizeOf(first))
+    co_return Outcome::error("The original has arrived incomplete");
+  co_return second;
+}
+
 Promise<Value> downloadP(Download download, Progress progress) {
   const auto& [catalog, photoId, photo, kind, url, recordedUrl] = download;
   log().debug("downloading %s of asset %s from %s", kind.name, photoId, urlForLog(url));
-  const ServiceAnswer answer = co_await settled(PhotoFiles::downloadP(*catalog, url, progress));
+  const ServiceAnswer answer = co_await settled(wholeFileP(download, progress));
   log().debug("the get ended with status %s and HTTP status %s", answer.status(),
               answer.httpStatus);
   if (answer.isData()) co_return storeOriginalP(download, Ref(answer.body().as<DataBlob>()));

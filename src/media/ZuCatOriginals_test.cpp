@@ -119,6 +119,28 @@ TEST_F(ZuCatOriginalsTest, ThePageOfANetworkIsNoOriginal) {
   }
 }
 
+TEST_F(ZuCatOriginalsTest, OneThatWasCutOffOnItsWayIsNotKept) {
+  const std::string original = "original";
+  const std::string photo =
+      addPhoto("2012-05-02T08:07:06",
+               {{"importSource", Table{{"fileName", "photo.jpg"}, {"fileSize", original.size()}}}});
+  link(photo, kMaster, "/master", original);
+  std::deque<size_t> lengths{3, 5, 4, 8};  // of the next responses
+  host.serve("https://photos.example", [&](const HttpRequest&) {
+    const size_t length = lengths.front();
+    if (lengths.size() > 1) lengths.pop_front();
+    return HttpResponse{.body = original.substr(0, length)};
+  });
+  EXPECT_TRUE(outcomeOf(originalDataPathP(library(), photo).pathP).starts_with("error, "));
+  EXPECT_EQ(contentsOf(pathOf(photo)), original);
+
+  // A file that has become shorter since its import.
+  const std::string changed = addPhoto(
+      "2012-05-02T08:07:06", {{"importSource", Table{{"fileName", "photo.jpg"}, {"fileSize", 9}}}});
+  link(changed, kMaster, "/changed", original);
+  EXPECT_EQ(contentsOf(pathOf(changed)), original);
+}
+
 TEST_F(ZuCatOriginalsTest, AFullDiskLeavesNothingBehind) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   link(photo, kMaster, "/master", std::string(1 << 20, 'x'));

@@ -281,9 +281,15 @@ struct MediaHistory : AppFixture {
                                : pick(2) == 0 ? "*/renditions/*"
                                               : "*/master",
                        .times = 1 + pick(30)};
-    const size_t which = pick(6);
+    const size_t which = pick(7);
     if (which == 0) {
       fault.losesAnswer = true;
+    } else if (which == 6) {
+      // A proxy passes on less and less of the file, as if it were whole.
+      fault.spoil = [missing = std::make_shared<size_t>(0)](HttpResponse& answer) {
+        const std::string body(answer.body.view());
+        answer.body = body.substr(0, body.size() - std::min(body.size(), ++*missing));
+      };
     } else if (which == 1 && isForFiles) {
       fault.answer = HttpResponse{
           .status = 404, .headers = {{"X-Result-Code", "1000"}}, .body = std::string("{}")};
@@ -294,7 +300,10 @@ struct MediaHistory : AppFixture {
                                   .body = std::string("<html>")};
     }
     tell("the service fails " + std::to_string(fault.times) + " times with " +
-         (fault.answer ? std::to_string(fault.answer->status) : "silence") + " at " + fault.path);
+         (fault.answer  ? std::to_string(fault.answer->status)
+          : fault.spoil ? "less than all"
+                        : "silence") +
+         " at " + fault.path);
     cloud.faults().add(fault);
   }
   void step() {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "catalog/CollectionId.h"
+#include "catalog/SettledStatus.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatErrors.h"
@@ -49,13 +50,21 @@ const SyncProblem* problemOf(const Value& status) {
   return found == std::end(kSyncProblems) ? nullptr : found;
 }
 
+/// Whether the service has said for 15 seconds that it is out of order. Users aren't told of a
+/// failure that a retry soon ends.
+Behavior<Value> isUnavailableB(Catalog& catalog) {
+  return settledB(ZuCatSyncStatus::serviceAvailableB(catalog)->closingMapB(
+                      [](Value isAvailable) { return isAvailable == false; }),
+                  15, 1);
+}
+
 /// The overall state of the sync: a record of `status` and the number of `conflicts`. The status is
 /// the name of a problem, "conflicts", "syncing" or "ok". It is "unknown" for a moment, until the
 /// sync has started.
 Behavior<Table> overallB(const Ref<Catalog>& catalog) {
   struct Source {
     bool hasUploadError, hasDownloadError, isSignedIn;
-    Value cantAccessReason, isAvailable, conflicts, isUploading;
+    Value cantAccessReason, isUnavailable, conflicts, isUploading;
     bool isDownloading;
     Value latestError;  // changes with each attempt, so that the disk's space is checked again
   };
@@ -65,7 +74,7 @@ Behavior<Table> overallB(const Ref<Catalog>& catalog) {
           return Table{{"status", status}, {"conflicts", now.conflicts}};
         };
         const bool hasError =
-            now.hasUploadError || now.hasDownloadError || now.isAvailable == false;
+            now.hasUploadError || now.hasDownloadError || now.isUnavailable.isTrue();
         if (hasError && !now.isSignedIn) return is("signedOut");
         // Once the library has been deleted on this device, there are no errors any more.
         if (now.cantAccessReason.isText()) return is(now.cantAccessReason);
@@ -78,7 +87,7 @@ Behavior<Table> overallB(const Ref<Catalog>& catalog) {
        {&Source::hasDownloadError, ZuCatErrors::downloadErrorB(*catalog)},
        {&Source::isSignedIn, catalog->zuUser().hasValidConnectionToZuB()},
        {&Source::cantAccessReason, cantAccessReasonB(*catalog)},
-       {&Source::isAvailable, ZuCatSyncStatus::serviceAvailableB(*catalog)},
+       {&Source::isUnavailable, isUnavailableB(*catalog)},
        {&Source::conflicts, ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},
        {&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(*catalog)},
        {&Source::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(*catalog)},

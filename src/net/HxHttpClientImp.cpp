@@ -289,6 +289,9 @@ Event send(std::string_view url, HttpOptions options, const Value& data) {
     }
   }
   if (!headers.find("User-Agent")) headers.add("User-Agent", worker.userAgent);
+  // Otherwise a proxy could repeat an earlier response, which hides all changes since, or was meant
+  // for another user.
+  if (!headers.find("Cache-Control")) headers.add("Cache-Control", "no-cache");
   HttpRequest request{.method = options.requestMethod.empty() ? "GET" : options.requestMethod,
                       .url = std::string(url),
                       .headers = std::move(headers),

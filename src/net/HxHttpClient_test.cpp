@@ -153,7 +153,7 @@ TEST_F(HxHttpClientTest, SendsMethodHeadersAndBody) {
   ASSERT_EQ(requests.size(), 1);
   std::string headers;
   for (const auto& [name, value] : requests[0].headers) headers += name + ": " + value + "; ";
-  EXPECT_EQ(headers, "User-Agent: Test; Accept: image/jpeg; ");
+  EXPECT_EQ(headers, "User-Agent: Test; Accept: image/jpeg; Cache-Control: no-cache; ");
 }
 
 TEST_F(HxHttpClientTest, LeavesOutHeadersThatScriptsGetWrong) {

@@ -82,9 +82,10 @@ void ZuCentralSyncAgent::finishCycle(const Outcome& outcome) {
   diagnostics_.endCycle(outcome);
 
   using Next = SyncSchedule::Next;
-  // Retry soon after a first failure, instead of waiting as long as an idle catalog.
-  const bool wasPostponing = std::exchange(isPostponing_, !cycleState_->postponed.empty());
-  Next next = isPostponing_ && !wasPostponing ? Next::soon : Next::later;
+  // Retry soon after a first failure, instead of waiting as long as an idle catalog. Users aren't
+  // told of a failure that is over so soon.
+  const bool hadFailed = std::exchange(hasFailed_, !outcome.isData());
+  Next next = hasFailed_ && !hadFailed ? Next::soon : Next::later;
   if (outcome.isData() && (outcome[0].isTrue() || hasUnseenEdit())) next = Next::now;
   const bool isPausing = schedule_->endCycle(next);
   if (isPausing && syncNowResolver_)

@@ -52,7 +52,7 @@ class ZuCentralSyncAgent final : public SyncAgent {
   SyncDiagnostics diagnostics_;
 
   HxZuSyncCycle::Cycle cycle_;
-  bool isPostponing_ = false;
+  bool hasFailed_ = false;  // whether the last cycle has
   Behavior<Rows> waiting_;
   int64_t latestEdit_ = -1;  // change counter of the latest document that waits to be sent
 

@@ -480,6 +480,40 @@ TEST_F(ZuCentralSyncAgentTest, TriesLessAndLessOften) {
   });
 }
 
+TEST_F(ZuCentralSyncAgentTest, ASingleFailureIsOverBeforeAnybodyIsTold) {
+  std::vector<std::string> shown;
+  Behavior<Value> error = phone.in([&] { return ZuCatErrors::downloadErrorB(*phone.catalog); });
+  phone.in([&] {
+    error->onDataB([&](Value message) {
+      if (message.isTrue()) shown.push_back(message.toText());
+    });
+  });
+  settle(200);  // the pauses of an idle catalog are long now
+  cloud.faults().add(refusal("GET", "*/updates", 500, "0", 1));
+  settle(60);
+  EXPECT_THAT(shown, ElementsAre());
+  phone.in([&] {
+    error->close();
+    error = nullptr;
+  });
+}
+
+TEST_F(ZuCentralSyncAgentTest, HearsOfChangesBehindAProxyThatRepeatsResponses) {
+  Device& tablet = add("tablet", ann);
+  std::map<std::string, HttpResponse> known;
+  cloud.process().serve(cloud.url(), [&](const HttpRequest& request) {
+    if (request.method != "GET") return cloud.answer(request);
+    HttpResponse& response = known[request.url];
+    if (response.headers.find("Content-Type") && request.headers["Cache-Control"] != "no-cache")
+      return response;
+    return response = cloud.answer(request);
+  });
+  settle();
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  EXPECT_THAT(tablet.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
+}
+
 TEST_F(ZuCentralSyncAgentTest, DeletesPhotosInOneRequest) {
   const std::string photos[] = {phone.import("2012-05-02T08:07:06"),
                                 phone.import("2014-05-02T08:07:06")};
