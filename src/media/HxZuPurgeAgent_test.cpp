@@ -88,6 +88,17 @@ TEST_F(HxZuPurgeAgentTest, MakesRoomOnADiskWithoutAny) {
   EXPECT_THAT(originalsInCaches(), ElementsAre("used lately"));
 }
 
+TEST_F(HxZuPurgeAgentTest, MakesRoomAlsoWhenTheIndexNeedsSomeFirst) {
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(30);
+  addOriginal("old", 1, 50);
+  const std::string last = addOriginal("used lately", 2, 50);
+  EXPECT_EQ(fieldOf(last, "_localOnly", "original", "epoch"), "2") << "not in the index yet";
+  device.disk().faults = {.room = 0};
+  world.runFor(50);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("used lately"));
+}
+
 TEST_F(HxZuPurgeAgentTest, MakesRoomAlsoBehindFilesThatCantBeDeleted) {
   for (int i = 0; i < 12; i++) {
     const std::string name = "stuck " + std::to_string(i);

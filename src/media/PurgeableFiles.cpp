@@ -10,6 +10,7 @@
 #include "transfers/FileLocks.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
 
 namespace talvo {
 
@@ -61,6 +62,20 @@ constexpr const char* kMovableSql = R"(
   WHERE docId NOT IN ( SELECT docId FROM TEMP_ids )
   LIMIT 10)";
 
+/// Keeps a file that does nothing but take up space, and deletes it when the disk is full. The
+/// databases need this space to find out what else may be deleted, and to record it.
+void keepReserve(double free) {
+  constexpr size_t kSize = 8 << 20;
+  const std::string path =
+      LkPathUtils::child(LkPathUtils::getStandardFilePath("zorvaAppData"), "Reserve");
+  if (free < kSize) {
+    (void)LkFileUtils::remove(path);
+  } else if (free > 4 * kSize && !LkFileUtils::exists(path)) {
+    (void)LkFileUtils::replaceFile(path, std::string(kSize, '\0'));
+    (void)LkFileUtils::setDoNotBackUpFlag(path);
+  }
+}
+
 }  // namespace
 
 Promise<std::optional<int64_t>> PurgeableFiles::purgeP(bool all) {
@@ -68,6 +83,7 @@ Promise<std::optional<int64_t>> PurgeableFiles::purgeP(bool all) {
   // disk the call fails: then originals have to be deleted first.
   (void)co_await settled(cache_->vacuum());
   const double free = co_await HxZuPurgeSettings::freeSpaceP(cache_);
+  keepReserve(free);
   const double spaceNeeded =
       all ? std::numeric_limits<double>::infinity() : HxZuPurgeSettings::purgeThreshold() - free;
   if (spaceNeeded <= 0) co_return std::nullopt;

@@ -34,6 +34,12 @@ struct WholeAppTest : AppFixture {
     }
   }
   int told = 0;
+  /// Leaves no room on the device's disk, and no reserve that the app could use.
+  static void fillDisk(App& app) {
+    sim::Disk& disk = app.device.process->disk();
+    std::filesystem::remove(disk.folders().paths.at("zorvaAppData") + "/Reserve");
+    disk.faults.room = 0;
+  }
 };
 
 TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
@@ -56,7 +62,7 @@ TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
   unreadable.set("xmpLook", 7);
   EXPECT_EQ(errorOf([&] { editor.send("apply", {unreadable}); }),
             "ZuDevelopSession:saveAndCloseP: develop look settings should be a string");
-  phone.device.process->disk().faults.room = 0;
+  fillDisk(phone);
   editor.send("apply", {edited({400, 800})});
   EXPECT_THAT(phone.errors.text(), HasSubstr("make sure that this device has enough free space"));
   phone.device.process->disk().faults = {};
@@ -72,7 +78,7 @@ TEST_F(WholeAppTest, SaysThatTheDiskIsFullAndNotThatTheServiceIsAway) {
   const std::string photo = phone.import(160), elsewhere = laptop.import(170);
   auto sheet = phone.library.open("detailedStatusView");
   settle();
-  phone.device.process->disk().faults.room = 0;
+  fillDisk(phone);
   laptop.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
   sheet.shows("Please free up space");
   phone.library.open("photoExporting", {Table::list({elsewhere})}).shows("not enough storage");
@@ -89,7 +95,7 @@ TEST_F(WholeAppTest, SaysThatTheDiskIsFullWhenSharingCannotBeginOrEnd) {
   albums.open("createAlbum", {"Norway"}).shows("AlbumId");
   const std::string album = phone.device.column("SELECT id FROM albums")[0];
   auto sharing = albums.open("albumSharingViewModel", {album});
-  phone.device.process->disk().faults.room = 0;
+  fillDisk(phone);
   sharing.send("setSharingEnabled", {true});
   for (auto [name, id] : {std::pair("shareUrl", photo), {"unshareAsset", shared}})
     phone.device.outcomeOf(

@@ -362,7 +362,12 @@ std::vector<Files::Entry> Disk::list(const std::string& folder) {
 void Disk::remove(const std::string& path) {
   const int code = step(true);
   if (code == 0 || faults.losesAnswers) {
+    std::error_code ignored;
+    const bool freesRoom = faults.room != kEndless && fs::is_regular_file(path, ignored) &&
+                           fs::hard_link_count(path, ignored) == 1;
+    const uint64_t size = freesRoom ? fs::file_size(path, ignored) : 0;
     files_.remove(path);
+    faults.room += size;
     unsyncedFiles_.erase(path);
     std::erase_if(unsyncedNames_, [&](const UnsyncedName& name) { return name.path == path; });
   }

@@ -24,7 +24,7 @@ class Disk final : public Files {
     /// A file can't have several names, as on a memory card.
     bool hasNoLinks = false;
     /// The number of bytes that can still be written. If a write doesn't fit completely, only its
-    /// beginning is written.
+    /// beginning is written. Deleting a file makes room for as many bytes as it had.
     uint64_t room = kEndless;
     /// The number of operations (opening, reading, writing, syncing, renaming and so on) that still
     /// succeed.
