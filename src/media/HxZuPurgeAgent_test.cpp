@@ -213,6 +213,16 @@ TEST_F(HxZuPurgeAgentTest, AnOriginalStaysThatTheServiceHasLostMeanwhile) {
   EXPECT_THAT(originalsInCaches(), ElementsAre(only));
 }
 
+TEST_F(HxZuPurgeAgentTest, OriginalsStayOnceTheUserWantsToKeepThem) {
+  for (int i = 0; i < 30; i++) addOriginal(std::to_string(i), 1, 1);
+  purgeAll();
+  EXPECT_TRUE(world.runUntil([&] { return originalsInCaches().size() < 30; }, 60));
+  const size_t left = originalsInCaches().size();
+  LkPrefs::set("DownloadOriginals", true);
+  world.runFor(60);
+  EXPECT_GE(originalsInCaches().size() + 1, left) << "one was just being deleted";
+}
+
 TEST_F(HxZuPurgeAgentTest, ANewerMasterStaysThatTheServiceHasLost) {
   files["/new"] = "sent";
   for (const char* name : {"sent", "lost"}) {

@@ -149,6 +149,8 @@ Promise<std::optional<int64_t>> PurgeableFiles::purgeVictimsP(Rows victims, doub
 Promise<bool> PurgeableFiles::purgeFileP(std::string photoId, std::string renditionName,
                                          std::string key) {
   const OriginalKind* original = originalKind(renditionName);
+  // The user may have decided to keep all originals since the index was queried.
+  if (original && HxZuPurgeSettings::keepsOriginals()) co_return false;
   if (original && !confirmed_.contains(key))
     co_await Outcome::error("The service doesn't confirm that it has it");
   // Copies of a photo may share a file.
