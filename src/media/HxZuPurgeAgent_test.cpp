@@ -213,6 +213,15 @@ TEST_F(HxZuPurgeAgentTest, AnOriginalStaysThatTheServiceHasLostMeanwhile) {
   EXPECT_THAT(originalsInCaches(), ElementsAre(only));
 }
 
+TEST_F(HxZuPurgeAgentTest, AnOriginalStaysOfWhichTheServiceHasOnlyAPart) {
+  addOriginal("whole", 1, 1);
+  addOriginal("cut off", 1, 1);
+  files["/cut off"] = "cut";
+  purgeAll();
+  world.runFor(60);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("cut off"));
+}
+
 TEST_F(HxZuPurgeAgentTest, OriginalsStayOnceTheUserWantsToKeepThem) {
   for (int i = 0; i < 30; i++) addOriginal(std::to_string(i), 1, 1);
   purgeAll();

@@ -30,8 +30,14 @@ struct MediaFixture : CatalogFixture {
       const std::string path = request.url.substr(std::string("https://photos.example").size());
       requests.push_back(path);
       auto found = files.find(path);
-      answer(found == files.end() ? HttpResponse{.status = 404}
-                                  : HttpResponse{.status = 200, .body = found->second});
+      if (found == files.end()) return answer(HttpResponse{.status = 404});
+      const std::string& file = found->second;
+      if (request.headers["Range"] != "bytes=0-0")
+        return answer(HttpResponse{.status = 200, .body = file});
+      answer(
+          HttpResponse{.status = 206,
+                       .headers = {{"Content-Range", "bytes 0-0/" + std::to_string(file.size())}},
+                       .body = file.substr(0, 1)});
     });
   }
   Catalog& library() { return *catalog; }

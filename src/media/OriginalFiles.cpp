@@ -16,6 +16,20 @@ std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind
   return LkFileUtils::exists(path) ? std::optional(path) : std::nullopt;
 }
 
+namespace {
+
+/// Whether the service's file, from which it has sent a byte, is as large as the file on this
+/// device. Otherwise it may only be a part of the original. True if one of the sizes isn't known.
+bool hasSizeOf(const std::optional<std::string>& path, const ServiceAnswer& answer) {
+  const std::string range = answer.header("Content-Range").toText();  // such as "bytes 0-0/20480"
+  const auto file = path ? LkFileUtils::fileAttributesAtPath(*path) : std::nullopt;
+  const size_t slash = range.find('/');
+  return !file || slash == range.npos || range.ends_with("/*") ||
+         range.substr(slash + 1) == std::to_string(file->fileSize);
+}
+
+}  // namespace
+
 Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Table photo,
                               const OriginalKind* kind) {
   using namespace AssetFields;
@@ -32,7 +46,8 @@ Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Ta
     kind->record.missingInZu.set(overlay, true);
     co_await documents->editP(Document::kAsset, Document::idOf(photo), overlay);
   }
-  co_return answer.isData() && PhotoFiles::isFile(answer);
+  co_return answer.isData() && PhotoFiles::isFile(answer) &&
+      hasSizeOf(existingFileOf(photo, *kind), answer);
 }
 
 Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,

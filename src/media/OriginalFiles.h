@@ -29,7 +29,7 @@ std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind
 /// Asks the service whether it has the original now. The service may have lost the file since the
 /// upload, for example because it was restored from a backup. Then this is recorded in the photo's
 /// document, and whichever device has the file uploads it again. Resolves with false, too, if the
-/// service can't be reached. `photo` is the photo's document.
+/// service can't be reached, or if its file has another size. `photo` is the photo's document.
 Promise<bool> isOnServiceNowP(Ref<ZuUser> user, Ref<DocumentStore> documents, Table photo,
                               const OriginalKind* kind);
 
