@@ -49,6 +49,8 @@ struct OriginalsHistory : AppFixture {
     App app;
     Event status;  // of its imports
     std::vector<HxZuRenditionServer::Picture> pictures;
+    /// The digests of the originals on the device since its user has wanted to keep all.
+    std::optional<std::set<std::string>> kept;
 
     /// Before the app ends, or somebody else signs in.
     void closeAll() {
@@ -124,6 +126,19 @@ struct OriginalsHistory : AppFixture {
       return;
     request(ImportMessages::importFile(catalogId, person.app.device.owner().id, path, {}, {}));
   }
+  /// Makes the photo's files seem to have been used at another time. Those that were used least
+  /// lately are deleted first when the disk gets full.
+  void age(Catalog& catalog, const std::string& id) {
+    ZuCatPhotoInfo::photoInfoP(catalog, id)
+        ->mapDataP([catalog = Ref(&catalog), id, epoch = 1 + pick(4)](const Table& photo) {
+          Table records;
+          for (const char* name : {"preview", "original"})
+            if (!LkTableUtils::derefOpt(photo, "_localOnly", name).isAbsent())
+              records.set(name, Table{{"epoch", epoch}});
+          return catalog->docStore().editP(Document::kAsset, id, {{"_localOnly", records}});
+        })
+        ->runUntilDone();
+  }
   void request(const auto& message) {
     TalZuImportService::importWorker().requestP(message)->runUntilDone();
   }
@@ -189,7 +204,7 @@ struct OriginalsHistory : AppFixture {
     const std::string id = photo.substr(0, 32);
     const std::string digest = photo.empty() ? "" : photo.substr(33);
     const std::string what = photo.empty() ? "" : std::to_string(widths[digest]) + " " + id;
-    const size_t kind = photo.empty() ? 0 : pick(24);
+    const size_t kind = photo.empty() ? 0 : pick(28);
     device.in([&] {
       if (kind < 7) {
         importFromCard(person);
@@ -208,14 +223,19 @@ struct OriginalsHistory : AppFixture {
       } else if (kind < 19) {
         tell("clears caches");
         clearCaches();
+        person.kept.reset();
       } else if (kind < 21) {
         tell("opens " + what);
         show(person, id, digest);
         ZuCatOriginals::originalDataPathP(*device.catalog, id).pathP->runUntilDone();
+      } else if (kind < 25) {
+        tell("last used " + what + " at another time");
+        age(*device.catalog, id);
       } else {
         const bool isOn = pick(2) == 0;
         tell(isOn ? "wants all originals" : "wants no originals");
         wantOriginals(device, isOn);
+        person.kept.reset();
       }
     });
   }
@@ -243,14 +263,28 @@ struct OriginalsHistory : AppFixture {
     std::set<std::string> digests;
     for (auto [id, document] : cloud.contentsOf(catalogId))
       digests.insert(LkTableUtils::derefOpt(document, "files", "/rels/master").toText());
-    for (auto& person : people)
-      for (const auto& entry :
-           fs::recursive_directory_iterator(person->app.device.process->disk().root())) {
-        const std::string path = entry.path().string();
-        if (path.ends_with(".PNG") && path.find("/card/") == path.npos)
-          digests.insert(HxDigest::digestFile(path, "SHA256").hex);
-      }
+    for (auto& person : people) digests.merge(originalsOn(*person));
     return digests;
+  }
+  static std::set<std::string> originalsOn(Person& person) {
+    std::set<std::string> digests;
+    for (const auto& entry :
+         fs::recursive_directory_iterator(person.app.device.process->disk().root())) {
+      const std::string path = entry.path().string();
+      if (path.ends_with(".PNG") && path.find("/card/") == path.npos)
+        digests.insert(HxDigest::digestFile(path, "SHA256").hex);
+    }
+    return digests;
+  }
+  /// No original leaves a device whose user wants to keep all of them.
+  void checkKept(Person& person) {
+    if (!person.app.device.in([] { return LkPrefs::get("DownloadOriginals") == true; }))
+      return person.kept.reset();
+    std::set<std::string> here = originalsOn(person);
+    for (const std::string& digest : person.kept.value_or(std::set<std::string>()))
+      EXPECT_TRUE(here.contains(digest) || deleted.contains(digest))
+          << "the " << person.app.name << " should have kept " << widths[digest];
+    person.kept = std::move(here);
   }
   void checkOriginals(const char* when) {
     const std::set<std::string> left = allOriginals();
@@ -261,6 +295,7 @@ struct OriginalsHistory : AppFixture {
 
   enum class Then : uint8_t { nothing, losesPower, isBackedUp, isRestored };
   void restart(Person& person, Then then) {
+    person.kept.reset();
     person.app.device.in([&] {
       person.status = nullptr;
       person.pictures.clear();
@@ -301,6 +336,7 @@ struct OriginalsHistory : AppFixture {
 
   void handOverTablet() {
     Person& tablet = *people[2];
+    tablet.kept.reset();
     tablet.closeAll();
     const bool isAnns = tablet.app.device.owner().id == ann.id;
     tablet.app.device.handTo(isAnns ? ben : ann, static_cast<double>(pick(3)));
@@ -334,19 +370,21 @@ struct OriginalsHistory : AppFixture {
       const char* way = std::array{"wifi", "wifi", "unreachable"}[pick(3)];
       tell(way);
       process.reachability().set(way);
-    } else if (kind < 12) {
+    } else if (kind < 14) {
       tell("a disk that is full, or not");
-      process.disk().faults.room = pick(2) == 0 ? sim::Disk::kEndless : pick(200000);
-    } else if (kind < 16) {
+      constexpr uint64_t kGibibyte = 1 << 30;  // enough, but files are purged
+      process.disk().faults.room =
+          std::array{sim::Disk::kEndless, kGibibyte, uint64_t{pick(200000)}}[pick(3)];
+    } else if (kind < 18) {
       const size_t then = pick(4);
       tell(std::array{"killed", "loses power", "is backed up", "is restored"}[then]);
       restart(person, Then(then));
-    } else if (kind < 18) {
+    } else if (kind < 20) {
       tell("somebody else gets the tablet");
       handOverTablet();
-    } else if (kind < 22) {
+    } else if (kind < 24) {
       failSomehow();
-    } else if (kind < 26 && losesOnService) {
+    } else if (kind < 28 && losesOnService) {
       const bool isBackup = pick(2) == 0;
       tell(isBackup ? "the service is backed up" : "the service is restored");
       isBackup ? backUpService() : restoreService();
@@ -355,6 +393,7 @@ struct OriginalsHistory : AppFixture {
       act(person);
     }
     world.runFor(std::array{0.0, 0.05, 1.0, 10.0, 60.0}[pick(5)]);
+    for (auto& each : people) checkKept(*each);
   }
 
   // In the end.
