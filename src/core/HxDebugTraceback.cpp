@@ -123,7 +123,7 @@ class DebugInformation {
   }
   static void ignoreError(void*, const char*, int) {}
 
-  Mutex mutex_;
+  Mutex mutex_;  // the library finds one address at a time
   backtrace_state* const state_;
 };
 
