@@ -235,27 +235,6 @@ TEST_F(LkDatabaseTest, LeavesNothingOfWhatItCouldNotCommit) {
   EXPECT_GT(failures, 50);
 }
 
-TEST_F(LkDatabaseTest, CanBeReplacedByABackupAfterAKill) {
-  auto copy = [](const std::string& from, const std::string& to) {
-    for (const char* part : {"", "-wal"})
-      if (std::filesystem::exists(from + part))
-        std::filesystem::copy_file(from + part, to + part,
-                                   std::filesystem::copy_options::overwrite_existing);
-  };
-  auto database = open();
-  database->exec("INSERT INTO notes VALUES( 1, 'Norway' )");
-  database->close();
-  const std::string backup = path + ".backup", killed = path + ".killed";
-  copy(path, backup);
-  database = open();
-  database->exec("INSERT INTO notes VALUES( 2, 'Oslo' )");
-  copy(path, killed);
-
-  copy(backup, killed);
-  auto restored = make<LkDatabase>(killed, notes());
-  EXPECT_THAT(column(*restored, "SELECT body FROM notes"), ElementsAre("Norway"));
-}
-
 TEST_F(LkDatabaseTest, ReadsFromADiskThatCanNotBeWritten) {
   open()->exec("INSERT INTO notes VALUES( 1, 'Norway' )");
   for (sim::Disk::Faults faults : {sim::Disk::Faults{.isReadOnly = true}, {.room = 0}}) {

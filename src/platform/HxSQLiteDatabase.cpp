@@ -99,12 +99,6 @@ void HxSQLiteDatabase::useAlone() {
   if (isReadOnly()) return;
   exec("PRAGMA locking_mode = EXCLUSIVE");
   sqlite3_busy_timeout(connection().database, 0);
-  // SQLite would delete the write-ahead log when the file is closed. If somebody then copied a
-  // backup over a database whose process was killed, the newer log would stay beside the older
-  // file, and damage it. An empty log in the backup replaces it.
-  int keepsLog = 1;
-  sqlite3_file_control(connection().database, "main", SQLITE_FCNTL_PERSIST_WAL, &keepsLog);
-  exec("PRAGMA journal_size_limit = 67108864");  // only with a limit is the log emptied
   // If the disk becomes read-only later, SQLite can only read the write-ahead log if this file
   // exists. It may be empty. With an exclusive lock, SQLite doesn't create it by itself.
   std::string file = sqlite3_db_filename(connection().database, "main");
