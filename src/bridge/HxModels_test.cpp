@@ -207,6 +207,7 @@ TEST_F(HxModelsTest, AReleaseTellsTheAppsAuthorOfEachMistakeOnce) {
                                             HasSubstr("No submodel support for selector uper"),
                                             "Error in 'onDataB': Oops"));
   models->close();
+  world.runUntilQuiet();  // the models still use this test when they close
 }
 
 TEST_F(HxModelsTest, AnEventIsCarriedOutAlsoWhenTheProgramEnds) {
