@@ -206,8 +206,9 @@ TEST_F(HxModelsTest, AReleaseTellsTheAppsAuthorOfEachMistakeOnce) {
               testing::UnorderedElementsAre(HasSubstr("There is no model TestModels.wrodModel"),
                                             HasSubstr("No submodel support for selector uper"),
                                             "Error in 'onDataB': Oops"));
+  word->close();
   models->close();
-  world.runUntilQuiet();  // the models still use this test when they close
+  world.runUntilQuiet();  // the model still uses this test when it closes
 }
 
 TEST_F(HxModelsTest, AnEventIsCarriedOutAlsoWhenTheProgramEnds) {
