@@ -20,6 +20,21 @@ struct TalZuImportServiceTest : ModelsFixture {
     library->close();
     return Parameter<Rows>::read(rows).size();
   }
+  /// Begins to import a memory card with five photos, until the library has the first one. Returns
+  /// the card's folder.
+  std::string importCard() {
+    const std::string card = device.disk().root() + "/card";
+    EXPECT_TRUE(LkFileUtils::mkdir(card).isData());
+    for (int i = 0; i < 5; i++)
+      EXPECT_TRUE(LkFileUtils::replaceFile(card + "/" + std::to_string(i) + ".png",
+                                           pictures::pngOf(pictures::flag({41 + i, 40})))
+                      .isData());
+    TalZuImportService::importWorker()
+        .requestP(ImportMessages::importFolder(catalogId, ada.id, card, {}))
+        ->runUntilDone();
+    EXPECT_TRUE(world.runUntil([&] { return countPhotos() > 0; }));
+    return card;
+  }
 };
 
 TEST_F(TalZuImportServiceTest, ShowsAnImportAndTellsWhatWasSkipped) {
@@ -73,16 +88,7 @@ TEST_F(TalZuImportServiceTest, AsksToRepeatTheImportOfAMemoryCardThatWasRemoved)
   auto state = TalZuAccountService::appStateModel();
   auto status = TalZuImportService::makeImportStatusModel();
   send(status, "watchForAndReportImportErrors");
-  const std::string card = device.disk().root() + "/card";
-  ASSERT_TRUE(LkFileUtils::mkdir(card).isData());
-  for (int i = 0; i < 5; i++)
-    ASSERT_TRUE(LkFileUtils::replaceFile(card + "/" + std::to_string(i) + ".png",
-                                         pictures::pngOf(pictures::flag({41 + i, 40})))
-                    .isData());
-  TalZuImportService::importWorker()
-      .requestP(ImportMessages::importFolder(catalogId, ada.id, card, {}))
-      ->runUntilDone();
-  ASSERT_TRUE(world.runUntil([&] { return countPhotos() > 0; }));
+  const std::string card = importCard();
   ASSERT_TRUE(LkFileUtils::moveToUniquelyNamedFile(card, card + " removed").isData());
   world.runFor(5);
   EXPECT_THAT(errors(), testing::AllOf(testing::HasSubstr(std::to_string(5 - countPhotos()) +
@@ -138,16 +144,7 @@ TEST_F(TalZuImportServiceTest, TellsOnlyTheirUserAboutFilesThatASignOutSkips) {
 TEST_F(TalZuImportServiceTest, TellsHowManyFilesAreMissingWhenTheirLibraryCloses) {
   auto state = TalZuAccountService::appStateModel();
   auto library = TalLibraryService::makeCatalogModel(catalogId);
-  const std::string card = device.disk().root() + "/card";
-  ASSERT_TRUE(LkFileUtils::mkdir(card).isData());
-  for (int i = 0; i < 5; i++)
-    ASSERT_TRUE(LkFileUtils::replaceFile(card + "/" + std::to_string(i) + ".png",
-                                         pictures::pngOf(pictures::flag({41 + i, 40})))
-                    .isData());
-  TalZuImportService::importWorker()
-      .requestP(ImportMessages::importFolder(catalogId, ada.id, card, {}))
-      ->runUntilDone();
-  ASSERT_TRUE(world.runUntil([&] { return countPhotos() > 0; }));
+  importCard();
   library->close();
   const std::string told = errors();
   EXPECT_THAT(told, testing::HasSubstr(std::to_string(5 - countPhotos()) + " files were not"));
