@@ -61,6 +61,17 @@ TEST_F(Graph, baseNodesStopDepths) {
   graph.checkDepths(n);
 }
 
+TEST_F(Graph, aCycleThroughABaseNodeCanLoseItsSink) {
+  DAGRef base = graph.initNode(graph.allocNode(), "base", {}, true), node = this->node({base});
+  DAGRef sink = graph.initNode(graph.allocNode(true), "sink", {node});
+  graph.addLink(node, base);
+  graph.removeLink(node, sink);
+  graph.removeLink(node, base);
+  graph.removeLink(base, node);
+  graph.checkSuccessors(base, {});
+  graph.checkSuccessors(node, {});
+}
+
 TEST_F(Graph, tellsOfSuccessorsAndKnowsItsOwnNodes) {
   std::vector<std::string> told;
   auto name = [](const DAGNode& node) { return node.references() ? "node" : "none"; };

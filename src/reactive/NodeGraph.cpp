@@ -139,7 +139,6 @@ void NodeGraph::remove(Link& link) noexcept {
   GraphNode& successor = *link.successor;
   for (Successors* walk = walking_; walk; walk = walk->outer_)
     if (walk->next_ == &link) walk->next_ = link.behind[0];
-  if (successor.isStrong()) weaken(predecessor);
   predecessor.successors_.remove(link);
   successor.predecessors_.remove(link);
   if (&link == &successor.ownLink_) {
@@ -147,6 +146,8 @@ void NodeGraph::remove(Link& link) noexcept {
   } else {
     delete &link;
   }
+  // Without the link: in a cycle, this may weaken the successor, too.
+  if (successor.isStrong()) weaken(predecessor);
   // The link may have been the last thing that kept either node alive.
   if (predecessor.references() == 0) suspect(predecessor);
   if (successor.references() == 0) suspect(successor);
