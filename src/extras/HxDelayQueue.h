@@ -35,6 +35,7 @@ class HxDelayQueue final : public Object {
 
   /// Calls the update function for all collected objects now.
   void runNow() {
+    const Ref<HxDelayQueue> kept(this);  // an update may drop the queue
     known_.clear();
     for (const Weak<T>& item : std::exchange(queued_, {})) {
       Ref<T> alive = item.lock();

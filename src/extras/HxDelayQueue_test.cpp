@@ -37,5 +37,19 @@ TEST_F(HxDelayQueueTest, ADelayQueueUpdatesEachOnce) {
   EXPECT_EQ(updated.size(), 3u) << "the queue has gone";
 }
 
+TEST_F(HxDelayQueueTest, AnUpdateCanDropTheQueue) {
+  std::string updated;
+  auto a = make<Album>(), b = make<Album>();
+  Ref<HxDelayQueue<Album>> queue;
+  queue = make<HxDelayQueue<Album>>([&](Album& album) {
+    queue = nullptr;
+    updated += &album == a.get() ? "a" : "b";
+  });
+  queue->enqueue(a);
+  queue->enqueue(b);
+  queue->runNow();
+  EXPECT_EQ(updated, "ab");
+}
+
 }  // namespace
 }  // namespace talvo
