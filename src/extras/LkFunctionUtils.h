@@ -3,6 +3,7 @@
 // Functions that create other functions, or that cache results.
 
 #include "core/LkTableUtils.h"
+#include "core/Takes.h"
 #include "core/WeakCache.h"
 #include "reactive/LkReactive.h"
 
@@ -14,14 +15,14 @@ template <Callback F>
 requires(std::tuple_size_v<ParametersOf<F>> == 1) class MemoizedFunction {
  public:
   using Argument = std::tuple_element_t<0, ParametersOf<F>>;
-  using Result = std::remove_cvref_t<ResultOf<F>>;
+  using Result = Declared<ResultOf<F>>;
 
   explicit MemoizedFunction(F function) : function_(std::move(function)) {}
 
   Result operator()(const Argument& argument) {
     Value key(argument);
     if (std::optional<Value> known = results_.find(key)) return Parameter<Result>::read(*known);
-    Result result = function_(argument);
+    Result result(function_(argument));
     results_.put(key, Value(result));
     return result;
   }
@@ -92,7 +93,7 @@ requires(std::tuple_size_v<ParametersOf<F>> == 1) auto makeSingletonMemberFn(F m
   return [make = std::move(make),
           name = std::move(name)](std::tuple_element_t<0, ParametersOf<F>>& object) {
     const Value value = detail::singletonOf(object, name, [&] { return Value(make(object)); });
-    return Parameter<std::remove_cvref_t<ResultOf<F>>>::read(value);
+    return Parameter<Declared<ResultOf<F>>>::read(value);
   };
 }
 /// Like `makeSingletonMemberFn`, for a member that is an event. Each caller gets a relay of its

@@ -54,6 +54,14 @@ TEST_F(LkFunctionUtilsTest, AMemoizedFunctionRemembersPlainResultsButNoErrors) {
   EXPECT_TRUE(nothing("x").isAbsent());
   EXPECT_TRUE(nothing("x").isAbsent());
   EXPECT_EQ(calls, 10);
+
+  auto name = LkFunctionUtils::memoizeFn(
+      [](bool isVideo) -> std::string_view { return isVideo ? "video" : "photo"; });
+  for (int i = 0; i < 2; i++) {
+    const auto video = name(true), photo = name(false);
+    EXPECT_EQ(video, "video");
+    EXPECT_EQ(photo, "photo");
+  }
 }
 
 TEST_F(LkFunctionUtilsTest, FunctionsMadeOfFunctionsKeepEachArgumentInItsPlace) {
