@@ -12,6 +12,7 @@
 
 namespace talvo::HxImport {
 
+/// Copies of an overlay share their changes.
 class Overlay {
  public:
   explicit Overlay(Table record) : record_(std::move(record)) {}

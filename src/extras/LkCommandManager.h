@@ -1,12 +1,15 @@
 #pragma once
 
 // The commands behind the host's menus and buttons, by name. The host is told which commands can be
-// executed now (see platform/HxCommandManagerImp.h), and executes them.
+// executed now, and executes them. To be told, an app with menus provides its own implementation of
+// platform/HxCommandManagerImp.h (Process::provide).
 //
-//   LkCommandManager::registerCommand("rotate", [this](double degrees) { rotate(degrees); },
-//                                     selection->mapB(&isAnythingSelected));
+//   LkCommandManager::registerCommand(
+//       "rotate", [grid = Weak(this)](double degrees) { if (grid) grid.get()->rotate(degrees); },
+//       selection->mapB(&isAnythingSelected));
 //
-// Each thread has its own commands.
+// Each thread has its own commands. A command stays registered until the thread ends, even if the
+// object that has registered it is destroyed. So its function refers to that object weakly.
 
 #include "reactive/LkReactive.h"
 

@@ -5,6 +5,9 @@
 //
 //   HostData screens = HostArray{HostDictionary{{"width", 640}, {"name", nullptr}}, "none"};
 //   Value value = LkHostDataEncoder::encode(screens);
+//
+// `HostArray{inner}` is only a copy if `inner` is a HostArray, too. An array that contains nothing
+// but another array is `HostArray(1, inner)`.
 
 #include <concepts>
 #include <string>

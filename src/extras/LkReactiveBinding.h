@@ -13,7 +13,8 @@
 //
 // A promise sets the field when it resolves, an event whenever it is sent, a behaviour immediately
 // and whenever it changes. Errors don't change the field. A binding ends when the field is set
-// again, or when the object closes. Then a bound event or behaviour closes, too.
+// again, or when the object closes. Then a bound event or behaviour closes, too. If others also use
+// it, bind a relay of it (`relayE` or `relayB`).
 
 #include <functional>
 

@@ -8,7 +8,7 @@
 // them.
 //
 //   merge(base, mine, theirs, [](const Path& path, auto&...) -> Algorithm {
-//     return path.back() == "position" ? atomic : dictionary;
+//     return !path.empty() && path.back() == "position" ? atomic : dictionary;
 //   });
 
 #include <functional>
@@ -18,7 +18,7 @@
 
 namespace talvo::LkTableUtils {
 
-/// The keys that lead from the top to the values that are being merged.
+/// The keys that lead from the top to the values that are being merged. Empty at the top.
 using Path = std::vector<Value>;
 
 /// A function that merges the three values of one key. The caller has added this key to `path`.
