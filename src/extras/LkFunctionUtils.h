@@ -10,7 +10,8 @@
 namespace talvo {
 
 /// Calls its function once for each argument, and caches the result. Plain results stay until they
-/// are forgotten, objects only as long as in a WeakCache. Errors aren't cached.
+/// are forgotten, objects only as long as in a WeakCache. Errors aren't cached. A std::string_view
+/// is returned as a std::string.
 template <Callback F>
 requires(std::tuple_size_v<ParametersOf<F>> == 1) class MemoizedFunction {
  public:
