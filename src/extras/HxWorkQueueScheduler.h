@@ -14,7 +14,8 @@ class Log;
 
 class HxWorkQueueScheduler final : public Closeable {
  public:
-  /// Starts a task and returns its promise. Returns null if there is no task to start.
+  /// Starts a task and returns its promise. Returns null if there is no task to start. If it
+  /// throws, it isn't called again before the next time that the scheduler looks for work.
   using StartNewWork = std::function<AnyPromise()>;
 
   /// Calls `lookForWork` if `hasNewWork` is true, whenever it becomes true, and after the end of
