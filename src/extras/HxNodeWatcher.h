@@ -25,11 +25,11 @@ class HxNodeWatcher {
         debugNodeBursts_(debugNodeBursts),
         notifyDelta_(notifyDelta) {}
 
-  /// Called in the constructors of nodes.
+  /// Called in the constructors of nodes. A later call for the same node replaces its kind.
   void watchNode(Object* node, const Value& kind = true) {
     spinUpNodeWatcher();
+    if (debugNodeBursts_ && !getNodeKind(Value(node))) recordCreation(node);
     kinds_.put(Value(node), kind);
-    if (debugNodeBursts_) recordCreation(node);
   }
   /// Returns whether the value is a node whose kind isn't false.
   bool isNode(const Value& value) { return getNodeKind(value).value_or(false) != false; }

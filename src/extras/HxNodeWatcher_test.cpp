@@ -32,6 +32,7 @@ TEST_F(HxNodeWatcherTest, ReportsWhereABurstOfNodesWasMade) {
   HxNodeWatcher watcher("reactive", true, 5);
   makeThree(watcher);
   make<Node>(watcher);  // is destroyed immediately, and doesn't count
+  watcher.watchNode(nodes[0].get(), "map");  // only sets the node's kind
   world.runFor(5.1);
   EXPECT_THAT(device.printed(),
               ElementsAre("main: Currently has 3 reactive nodes (delta = 3)\n\n"));
