@@ -20,7 +20,8 @@ HxQueryDrivenWorkQueueScheduler::HxQueryDrivenWorkQueueScheduler(Behavior<Table>
   mustClose();
   addCloseTarget(query_.get());
   addCloseTarget(workQueueScheduler_);
-  query_->onDataB([this](Table) { workQueueScheduler_->lookForWork(); });
+  Behavior listener = query_->onDataB([this](Table) { workQueueScheduler_->lookForWork(); });
+  addCloseTarget(listener.get());
 }
 
 AnyPromise HxQueryDrivenWorkQueueScheduler::startNextRow() {

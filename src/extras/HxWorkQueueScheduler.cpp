@@ -13,10 +13,10 @@ HxWorkQueueScheduler::HxWorkQueueScheduler(const Behavior<bool>& hasNewWork, int
   mustClose();
   Behavior<bool> followed = hasNewWork->relayB(true);
   addCloseTarget(followed.get());
-  // The relay keeps the listener alive, and closes with this scheduler.
-  followed->onDataB([this](bool hasWork) {
+  Behavior listener = followed->onDataB([this](bool hasWork) {
     if (hasWork) lookForWork();
   });
+  addCloseTarget(listener.get());
 }
 
 void HxWorkQueueScheduler::lookForWork() {

@@ -95,6 +95,26 @@ TEST_F(HxWorkQueueSchedulerTest, AFailingStartFunctionIsAskedAgain) {
   scheduler->close();
 }
 
+TEST_F(HxWorkQueueSchedulerTest, MayBeDestroyedWhileNewWorkIsBeingReported) {
+  Variable<bool> hasWork(false);
+  Variable<Table> query((Table()));
+  auto scheduler = make<HxWorkQueueScheduler>(hasWork, 1, startAvailable());
+  auto byRow = make<HxQueryDrivenWorkQueueScheduler>(
+      query, 1, 1, [start = startAvailable()](const Table&) { return start(); });
+  available = 2;
+  const SourceEvent signOut = LkReactive::sourceE();
+  Event sink = signOut->onDataE([&] {
+    hasWork->set(true);
+    query->set(Table::list({Table::list({"a", 1})}));
+    scheduler->close();
+    byRow->close();
+    scheduler = nullptr;
+    byRow = nullptr;
+  });
+  signOut->post();
+  EXPECT_EQ(available, 2);
+}
+
 class HxQueryDrivenWorkQueueSchedulerTest : public HxWorkQueueSchedulerTest {
  protected:
   static Table row(std::string_view name, double ratio) { return Table::list({name, ratio}); }
