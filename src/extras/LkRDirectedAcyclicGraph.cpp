@@ -6,6 +6,22 @@
 
 namespace talvo::LkRDirectedAcyclicGraph {
 
+namespace {
+
+/// Returns whether the two nodes are linked. Either of them may have thousands of links, such as an
+/// album and its photos, so this doesn't search a long list of successors.
+bool isLinked(NodeGraph& graph, const DAGNode& predecessor, const DAGNode& successor) {
+  constexpr int kMostSuccessors = 16;
+  NodeGraph::Successors successors(graph, predecessor, graph.moment);
+  for (int i = 0; i < kMostSuccessors; i++) {
+    const GraphNode* next = successors.next();
+    if (!next || next == &successor) return next;
+  }
+  return contains(NodeGraph::predecessors(successor), &predecessor);
+}
+
+}  // namespace
+
 DAGNode& DAGFunctions::assertNode(const DAGRef& node, const char* context) const {
   if (!isNode(node))
     throw Error("Expected to be passed a node (" + std::string(context) +
@@ -43,7 +59,7 @@ void DAGFunctions::addLink(const DAGRef& predecessor, const DAGRef& successor) {
 void DAGFunctions::link(DAGNode& predecessor, DAGNode& successor) {
   if (NodeGraph::isDone(predecessor)) return;
   links_.deepen(predecessor, successor);
-  if (contains(NodeGraph::successors(predecessor), &successor)) return;
+  if (isLinked(links_, predecessor, successor)) return;
   if (!std::exchange(predecessor.hadSuccessor_, true) && options_.gainedFirstSuccessor)
     options_.gainedFirstSuccessor(predecessor);
   links_.link(predecessor, successor);

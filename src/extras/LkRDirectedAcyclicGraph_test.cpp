@@ -72,6 +72,14 @@ TEST_F(Graph, aCycleThroughABaseNodeCanLoseItsSink) {
   graph.checkSuccessors(node, {});
 }
 
+TEST_F(Graph, linksThousandsOfNodesToOneWithoutDelay) {
+  DAGRef album = node();
+  std::vector<DAGRef> photos;
+  for (int i = 0; i < 20000; i++) photos.push_back(node({album}));
+  graph.addLink(album, photos.back());  // they are linked already
+  EXPECT_EQ(graph.iterSuccessors(album).size(), photos.size());
+}
+
 TEST_F(Graph, tellsOfSuccessorsAndKnowsItsOwnNodes) {
   std::vector<std::string> told;
   auto name = [](const DAGNode& node) { return node.references() ? "node" : "none"; };
