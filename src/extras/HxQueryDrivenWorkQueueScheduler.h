@@ -3,7 +3,8 @@
 // Runs a task for each row of a live query, a few at a time. When a task has ended, with or without
 // success, its row is blocked for a while (the blackout window). Then it runs again, if the query
 // still returns it. Rows that haven't run yet go first. If any value of a row changes, it counts as
-// a new row.
+// a new row. The scheduler reads all rows before each task, so the query should return some dozens
+// at most. For a longer list, use RowsToTry.h.
 //
 // Closing the scheduler closes the query. It also stops the running tasks, unless somebody else
 // needs their results.
