@@ -62,9 +62,9 @@ Behavior<bool> HxZuBinaryUploader::currentlyUploadingBinariesForAssetB(std::stri
 Promise<void> HxZuBinaryUploader::uploadP(const Item& item) {
   log_.info("uploadOneP asset = %s, binaryType = %s, renditionType = %s", item.assetId,
             item.binaryType, item.renditionType);
+  const Ref self(this);  // who is told that the upload begins may drop the uploader
   begin(item.assetId);
-  return sendP(item)->observeP(
-      [self = Ref(this), item](const Outcome& outcome) { self->end(item, outcome); });
+  return sendP(item)->observeP([self, item](const Outcome& outcome) { self->end(item, outcome); });
 }
 
 BinaryProvider::Binary HxZuBinaryUploader::bytesP(const Item& item, const Table& asset) const {

@@ -115,5 +115,20 @@ TEST_F(HxZuBinaryUploaderTest, SendsSingleBinariesOnRequest) {
   EXPECT_EQ(filesOnService(10).count(), 4);
 }
 
+TEST_F(HxZuBinaryUploaderTest, MayBeDestroyedWhenAnUploadBegins) {
+  addAsset(10);
+  auto uploader = start(std::nullopt);
+  Behavior isUploading = uploader->currentlyUploadingBinariesForAssetB(id(10));
+  Behavior sink = isUploading->onDataB([&](bool now) {
+    if (!now) return;
+    uploader->close();
+    uploader = nullptr;
+  });
+  uploader->uploadOneBinaryP(id(10), "master");
+  EXPECT_FALSE(uploader);
+  world.runFor(5);
+  EXPECT_EQ(filesOnService(10).count(), 1);
+}
+
 }  // namespace
 }  // namespace talvo
