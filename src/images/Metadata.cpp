@@ -311,6 +311,8 @@ void change(Data& data, const Changes& changes) {
   erase<Exiv2::IptcKey>(data.iptc, kDescriptionInIptc);
   erase<Exiv2::XmpKey>(data.xmp, kDescriptionInXmp);
   if (!changes.description) return;
+  // Many programs would show this text instead, and many cameras write their name there.
+  erase(data.exif, kDescriptionInExif);
   // The character set applies to all IPTC texts, so the others are converted, too.
   for (Exiv2::Iptcdatum& entry : data.iptc)
     if (entry.typeId() == Exiv2::string) entry.setValue(toUtf8(entry.toString()));

@@ -167,6 +167,13 @@ TEST(MetadataTest, ADescriptionThatWasChangedOrRemovedIsNowhereAnyMore) {
   }
 }
 
+TEST(MetadataTest, ACamerasNameIsNotShownInPlaceOfTheDescription) {
+  const std::string file = withEntries({{"Exif.Image.ImageDescription", "DIGITAL CAMERA"}});
+  const std::string described =
+      Picture(file).withMetadata(Jpeg::encode(flag(), 90), {.description = "Fjord"});
+  EXPECT_THAT(described, testing::AllOf(HasSubstr("Fjord"), Not(HasSubstr("DIGITAL CAMERA"))));
+}
+
 TEST(MetadataTest, ACorrectedDateIsTheOnlyOne) {
   const std::string file = withEntries({{"Exif.Photo.DateTimeOriginal", "2014:01:01 10:00:00"},
                                         {"Exif.Photo.OffsetTimeOriginal", "+01:00"},
