@@ -53,6 +53,13 @@ std::string nameOf(const Table& photo, bool isRendered) {
   return stem + extension;
 }
 
+/// Replaces the characters that memory cards and other disks don't allow in names.
+std::string withoutForbiddenCharacters(std::string name) {
+  std::ranges::replace_if(
+      name, [](char c) { return (c >= 0 && c < ' ') || contains(Text("\"*:<>?\\|"), c); }, '_');
+  return name;
+}
+
 /// Makes the file appear among the latest ones in its folder, by its modification date. Its
 /// creation date remains that of the original, since the file may not contain any date.
 void showAsNew(const std::string& path, double created) {
@@ -161,9 +168,15 @@ class ExportBatch final : public PhotoBatch {
   AnyPromise exportP(Ref<HxZuFileLock> lock, Table photo, bool isRendered) {
     const std::string original = co_await lock->lockedFilePathP();
     if (isForLibrary()) co_return saveToLibraryP(original, photo, isRendered);
-    const Table target{{"folder", folder_},
-                       {"filename", nameOf(photo, isRendered)},
-                       {"collisionBehavior", "GenerateUniqueName"}};
+    const std::string name = nameOf(photo, isRendered);
+    const std::string allowed = withoutForbiddenCharacters(name);
+    const Outcome saved = co_await settled(saveAsP(name, original, photo, isRendered));
+    if (!saved.isError() || allowed == name) co_return saved;
+    co_return saveAsP(allowed, original, photo, isRendered);
+  }
+  AnyPromise saveAsP(std::string name, std::string original, Table photo, bool isRendered) {
+    const Table target{
+        {"folder", folder_}, {"filename", name}, {"collisionBehavior", "GenerateUniqueName"}};
     if (isRendered) co_return LkExportJpegService::renderToFileP(target, original, photo);
     const auto file = LkFileUtils::fileAttributesAtPath(original);
     const Outcome copied = LkFileUtils::copyToUniquelyNamedFile(original, target);

@@ -54,6 +54,18 @@ TEST_F(LkExportJpegServiceTest, SavesPhotosWithTheirEdits) {
             pictures::colorsOf(pictures::flag({80, 60}).turned(3)));
 }
 
+TEST_F(LkExportJpegServiceTest, SavesToAMemoryCardThatDoesNotAllowAllNames) {
+  const Table photos = Table::list({edited("At 10:15.png")});
+  for (const bool isCard : {false, true}) {
+    device.disk().faults.hasNoColons = isCard;
+    for (const Kind kind : {Kind::photo, Kind::original})
+      dataOf(LkExportJpegService::exportMultiplePhotosP(library(), photos, folder, kind).resultP);
+  }
+  EXPECT_THAT(filesIn(folder),
+              testing::UnorderedElementsAre("At 10:15 Edited.jpg", "At 10:15.png",
+                                            "At 10_15 Edited.jpg", "At 10_15.png"));
+}
+
 TEST_F(LkExportJpegServiceTest, SavesAPhotoWhoseOriginalIsJustBeingMoved) {
   const std::string photo = edited("a.jpg");
   const std::string path = fieldOf(photo, "_localOnly", "originalFilePath"), newPath = path + "2";

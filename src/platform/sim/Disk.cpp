@@ -248,6 +248,7 @@ void Disk::reading(const std::string& path) {
 
 void Disk::changing(const std::string& path) {
   if (int code = step(true)) throw DiskError("write", path, code);
+  if (faults.hasNoColons && path.find(':') != path.npos) throw DiskError("write", path, EINVAL);
 }
 
 int Disk::writing(size_t& size) {

@@ -23,6 +23,8 @@ class Disk final : public Files {
     bool isReadOnly = false;
     /// A file can't have several names, as on a memory card.
     bool hasNoLinks = false;
+    /// Names can't contain ":", as on a memory card.
+    bool hasNoColons = false;
     /// The number of bytes that can still be written. If a write doesn't fit completely, only its
     /// beginning is written. Deleting a file makes room for as many bytes as it had.
     uint64_t room = kEndless;
