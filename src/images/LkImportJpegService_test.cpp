@@ -62,6 +62,12 @@ TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAVideo) {
   EXPECT_EQ(sizeOf(video["previewData"]), (Size{1024, 576}));
   EXPECT_EQ(colorsOf(video["thumbData"]), "black black, red white");
 
+  // A service refuses a file that isn't what its type says.
+  EXPECT_EQ(video["ContentType"], Value("video/mp4"));
+  std::string quickTime = file;
+  quickTime.replace(quickTime.find("ftyp"), 4, "wide");  // as in videos from before MP4
+  EXPECT_EQ(analyzeVideo(request(quickTime))["ContentType"], Value("video/quicktime"));
+
   // The same values mean more light in the videos of newer phones (HDR).
   std::string hdr = file;
   hdr.replace(hdr.find("\4\4\4\x1b", hdr.find("avcC")), 3, "\x24\x48\x24");

@@ -92,8 +92,10 @@ std::optional<std::string> textOf(const AVDictionary* dictionary, const char* na
 
 std::string_view contentTypeOf(const AVFormatContext& format) {
   const std::string_view name = format.iformat->name;
+  // Files without a brand are from the time before MP4.
   if (name.starts_with("mov"))
-    return textOf(format.metadata, "major_brand") == "qt  " ? "video/quicktime" : "video/mp4";
+    return textOf(format.metadata, "major_brand").value_or("qt  ") == "qt  " ? "video/quicktime"
+                                                                             : "video/mp4";
   if (name.starts_with("matroska")) return "video/x-matroska";
   return "video/mpeg";
 }
