@@ -97,6 +97,11 @@ TEST_F(ZuOriginalsAgentTest, LeavesRoomOnTheDiskAndMeetsOtherDownloads) {
   start();
   world.runFor(60);
   EXPECT_THAT(requests, IsEmpty());
+  device.disk().faults = {.room = 2000 << 20};
+  outcomeOf(library().docStore().editP(Document::kAsset, photo,
+                                       {{"importSource", Table{{"fileSize", 1000 << 20}}}}));
+  world.runFor(60);
+  EXPECT_THAT(requests, IsEmpty()) << "a long video needs more room";
   device.disk().faults = {};
   // A screen asks for the original while the agent downloads it.
   auto isAsked = [&] { return !requests.empty(); };
