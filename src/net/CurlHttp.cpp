@@ -18,6 +18,10 @@ namespace talvo {
 namespace {
 
 constexpr size_t kLargest = 1 << 20;  // bytes of a response that is kept in memory
+// A large download whose connection breaks off, or is silent for this part of the request's
+// timeout, continues on another connection after this pause in seconds.
+constexpr double kSilence = 0.25;
+constexpr double kPause = 1;
 
 double now() {
   auto sinceStart = std::chrono::steady_clock::now().time_since_epoch();
@@ -37,9 +41,15 @@ class CurlHttp::Transfer {
   }
 
   std::atomic<bool> isCanceled = false;
+  double connectedAt = 0;             // when the latest connection was begun
+  std::optional<double> continuesAt;  // set while there is no connection
 
   CURL* easy() const noexcept { return easy_; }
   double timesOutAt() const noexcept { return lastActivityAt_ + options_.timeout; }
+  /// When the connection has been silent for so long that another one should be tried.
+  double isSilentAt() const noexcept {
+    return std::max(lastActivityAt_, connectedAt) + options_.timeout * kSilence;
+  }
   void report(Event event) const {
     if (!isCanceled) handler_(std::move(event));
   }
@@ -74,10 +84,7 @@ class CurlHttp::Transfer {
             return CURL_SEEKFUNC_OK;
           });
     }
-    for (const auto& [name, value] : request_.headers)
-      addHeader(name + (value.empty() ? ";" : ": " + value));
-    addHeader("Expect:");  // or else curl waits for the server's consent before it sends
-    set(CURLOPT_HTTPHEADER, headers_);
+    setHeaders(request_.headers);
     set(CURLOPT_HEADERDATA, this);
     set(
         CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t, size_t count, void* self) {
@@ -91,10 +98,39 @@ class CurlHttp::Transfer {
         });
   }
 
+  /// Returns the result of a connection that has ended. `code` is curl's result, which may be
+  /// success even though the response is incomplete.
+  CURLcode resultOf(CURLcode code) const {
+    // If a connection breaks within the headers, curl reports a complete response without a body.
+    const bool isWhole = areHeadersComplete_ && (!whole_ || received_ == size_);
+    return code == CURLE_OK && !isWhole ? CURLE_PARTIAL_FILE : code;
+  }
+
+  /// Whether the request is a large download that can continue on another connection. This needs an
+  /// ETag, with which the server can tell whether the rest still belongs to the same file.
+  bool canContinue() {
+    if (!file_ || !problem_.empty() || request_.method != "GET" || request_.headers.find("Range"))
+      return false;
+    if (!whole_) {
+      HttpResponse begun = responseWithoutBody();
+      if (begun.status != 200 || totalSize() == 0 || !begun.headers["ETag"].starts_with('"'))
+        return false;
+      size_ = totalSize();
+      whole_ = std::move(begun);
+    }
+    return true;
+  }
+  /// Makes the next connection request only the rest. Must not be called during a connection.
+  void askForRest() {
+    HttpHeaders headers = request_.headers;
+    headers.add("Range", "bytes=" + std::to_string(received_) + "-");
+    headers.add("If-Range", std::string(whole_->headers["ETag"]));
+    setHeaders(headers);
+    isRestChecked_ = false;
+  }
+
   void finish(CURLcode code) {
     using enum Failure::Reason;
-    // If a connection breaks within the headers, curl reports a complete response without a body.
-    if (code == CURLE_OK && !areHeadersComplete_) code = CURLE_PARTIAL_FILE;
     try {
       if (code == CURLE_OK) return report(response());
     } catch (const Error& error) {
@@ -121,6 +157,13 @@ class CurlHttp::Transfer {
     curl_easy_setopt(easy_, option, value);
   }
   void addHeader(const std::string& line) { headers_ = curl_slist_append(headers_, line.c_str()); }
+  void setHeaders(const HttpHeaders& headers) {
+    curl_slist_free_all(std::exchange(headers_, nullptr));
+    for (const auto& [name, value] : headers)
+      addHeader(name + (value.empty() ? ";" : ": " + value));
+    addHeader("Expect:");  // or else curl waits for the server's consent before it sends
+    set(CURLOPT_HTTPHEADER, headers_);
+  }
 
   size_t read(char* room, size_t count) {
     lastActivityAt_ = now();
@@ -132,7 +175,8 @@ class CurlHttp::Transfer {
   }
 
   void receiveHeader(std::string_view line) {
-    lastActivityAt_ = now();
+    // When a download continues, only new bytes of the file count as activity.
+    if (!whole_) lastActivityAt_ = now();
     if (line.starts_with("HTTP/")) {  // perhaps after one of "100 Continue", or a proxy's
       head_.clear();
       areHeadersComplete_ = false;
@@ -142,6 +186,12 @@ class CurlHttp::Transfer {
   }
 
   bool receive(std::string_view bytes) {
+    if (whole_ && !std::exchange(isRestChecked_, true) &&
+        !responseWithoutBody().headers["Content-Range"].starts_with(
+            "bytes " + std::to_string(received_) + "-")) {
+      problem_ = "The connection broke off, and the server doesn't send the rest";
+      return false;
+    }
     lastActivityAt_ = now();
     if (bytes.size() > options_.most - received_) {
       problem_ = "The response is too large";
@@ -181,20 +231,29 @@ class CurlHttp::Transfer {
   }
 
   void reportProgress() {
-    curl_off_t total = 0;
-    curl_easy_getinfo(easy_, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &total);
-    if (!options_.wantDownloadProgress || total <= 0) return;
-    auto percent = static_cast<int>(received_ * 100 / static_cast<size_t>(total));
-    if (std::exchange(reportedPercent_, percent) != percent)
-      report(Progress{received_, static_cast<size_t>(total)});
+    const size_t total = whole_ ? size_ : totalSize();
+    if (!options_.wantDownloadProgress || total == 0) return;
+    auto percent = static_cast<int>(received_ * 100 / total);
+    if (std::exchange(reportedPercent_, percent) != percent) report(Progress{received_, total});
   }
 
-  HttpResponse response() {
+  /// Returns the size of the body that the server has announced, or 0.
+  size_t totalSize() const {
+    curl_off_t total = 0;
+    curl_easy_getinfo(easy_, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &total);
+    return static_cast<size_t>(std::max<curl_off_t>(total, 0));
+  }
+
+  HttpResponse responseWithoutBody() const {
     long status = 0;
     curl_easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
     return {.status = static_cast<int>(status),
-            .headers = HxHttpClientHeaderParser::parseHeaderString(head_),
-            .body = file_ ? file_->map() : SharedBytes(std::move(body_))};
+            .headers = HxHttpClientHeaderParser::parseHeaderString(head_)};
+  }
+  HttpResponse response() {
+    HttpResponse response = whole_ ? *whole_ : responseWithoutBody();
+    response.body = file_ ? file_->map() : SharedBytes(std::move(body_));
+    return response;
   }
 
   const HttpRequest request_;
@@ -215,6 +274,10 @@ class CurlHttp::Transfer {
   std::unique_ptr<File> file_;  // for a large body
   size_t received_ = 0;
   int reportedPercent_ = 0;
+  // The first response without its body, if the download continues on another connection.
+  std::optional<HttpResponse> whole_;
+  size_t size_ = 0;  // of the whole body
+  bool isRestChecked_ = false;
 };
 
 /// The thread on which all requests run.
@@ -262,17 +325,34 @@ class CurlHttp::Loop {
     for (auto& transfer : beginning) {
       if (transfer->isCanceled) continue;
       transfer->prepare(*files_, folder_);
-      curl_multi_add_handle(multi_, transfer->easy());
+      connect(*transfer);
       transfers_.emplace(transfer->easy(), std::move(transfer));
     }
+    for (auto& [easy, transfer] : transfers_)
+      if (transfer->continuesAt && *transfer->continuesAt <= now()) connect(*transfer);
+  }
+  void connect(Transfer& transfer) {
+    transfer.continuesAt.reset();
+    transfer.connectedAt = now();
+    curl_multi_add_handle(multi_, transfer.easy());
+  }
+  /// Continues a download on another connection, if possible.
+  bool reconnect(Transfer& transfer) {
+    if (!transfer.canContinue()) return false;
+    curl_multi_remove_handle(multi_, transfer.easy());
+    transfer.askForRest();
+    transfer.continuesAt = now() + kPause;
+    return true;
   }
 
   void finish() {
     int left = 0;
     while (CURLMsg* message = curl_multi_info_read(multi_, &left)) {
       if (message->msg != CURLMSG_DONE) continue;
-      const CURLcode code = message->data.result;
-      end(message->easy_handle)->finish(code);
+      CURL* const easy = message->easy_handle;
+      Transfer& transfer = *transfers_.at(easy);
+      const CURLcode code = transfer.resultOf(message->data.result);
+      if (code == CURLE_OK || !reconnect(transfer)) end(easy)->finish(code);
     }
   }
 
@@ -283,16 +363,25 @@ class CurlHttp::Loop {
 
   void endTimedOut() {
     std::vector<CURL*> over;
-    for (auto& [easy, transfer] : transfers_)
-      if (transfer->isCanceled || transfer->timesOutAt() <= now()) over.push_back(easy);
+    for (auto& [easy, transfer] : transfers_) {
+      if (transfer->isCanceled || transfer->timesOutAt() <= now()) {
+        over.push_back(easy);
+      } else if (!transfer->continuesAt && transfer->isSilentAt() <= now()) {
+        reconnect(*transfer);
+      }
+    }
     for (CURL* easy : over) end(easy)->report(Failure{.reason = Failure::Reason::timedOut});
   }
 
-  /// Returns how long the thread may wait for curl until the next request times out, in
+  /// Returns how long the thread may wait for curl until it has to look at a request, in
   /// milliseconds.
   int pollTimeout() const {
     double rest = 3600;
-    for (auto& [easy, transfer] : transfers_) rest = std::min(rest, transfer->timesOutAt() - now());
+    for (auto& [easy, transfer] : transfers_) {
+      const double silentAt = transfer->isSilentAt();
+      const double next = silentAt > now() ? silentAt : transfer->timesOutAt();
+      rest = std::min(rest, transfer->continuesAt.value_or(next) - now());
+    }
     return std::max(static_cast<int>(rest * 1000) + 1, 0);
   }
 

@@ -1,6 +1,7 @@
 #pragma once
 
-// HTTP over libcurl, on a thread of its own.
+// HTTP over libcurl, on a thread of its own. If the connection of a large download breaks off, the
+// download continues where it stopped, provided that the server has sent an ETag.
 
 #include "platform/HxHttpClientImp_native.h"
 

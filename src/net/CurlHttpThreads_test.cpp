@@ -99,6 +99,39 @@ TEST_F(CurlHttpThreadsTest, BringsLargeAnswersInMappedFiles) {
   EXPECT_EQ(std::filesystem::remove_all(caches), 2) << "The film isn't kept in memory";
 }
 
+TEST_F(CurlHttpThreadsTest, ContinuesALargeDownloadThatBreaksOff) {
+  std::string film(5'000'000, 'x');
+  for (size_t i = 0; i < film.size(); i += 1000) film[i] = static_cast<char>(i / 1000);
+  std::atomic<int> requests = 0;
+  std::string tag = "\"1\"";
+  // Breaks off after two million bytes each time.
+  HttpServer breaking(0, [&](const HttpRequest& request) -> HttpResponse {
+    requests++;
+    const std::string range(request.headers["Range"]);
+    HttpResponse response{.headers = {{"ETag", tag}}, .body = film, .breaksAfter = 2'000'000};
+    if (range.empty() || request.headers["If-Range"] != tag) return response;
+    const size_t begin = std::stoul(range.substr(std::string_view("bytes=").size()));
+    response.status = 206;
+    response.headers.add("Content-Range", "bytes " + std::to_string(begin) + "-4999999/5000000");
+    response.body = film.substr(begin);
+    return response;
+  });
+  Exchange exchange(http, {.url = breaking.url()}, {.wantDownloadProgress = true});
+  const HttpResponse response = exchange.response();
+  EXPECT_EQ(response.status, 200);
+  EXPECT_TRUE(response.body.view() == film);
+  EXPECT_EQ(exchange.received, film.size());
+  EXPECT_EQ(requests, 3);
+
+  // The rest of another file isn't added to what has arrived.
+  HttpServer changing(0, [&](const HttpRequest&) {
+    return HttpResponse{.headers = {{"ETag", "\"" + std::to_string(requests++) + "\""}},
+                        .body = film,
+                        .breaksAfter = 2'000'000};
+  });
+  EXPECT_EQ(Exchange(http, {.url = changing.url()}).failure().reason, Reason::other);
+}
+
 TEST_F(CurlHttpThreadsTest, IsPatientWithSlowAnswersButNotWithSilence) {
   response = {.body = std::string("0123456789"), .slowness = 2};
   EXPECT_EQ(Exchange(http, {.url = server.url()}, {.timeout = 1}).response().body.view(),

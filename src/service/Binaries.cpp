@@ -254,8 +254,13 @@ HttpResponse Binaries::read(const Exchange& exchange) {
                                               accounts_.makeTicket(exchange.user, exchange.path)}});
 
   SharedBytes bytes = storage_.open(binary->file);
-  HttpResponse response{.status = 200, .headers = {{"Content-Type", binary->type}}, .body = bytes};
+  const std::string tag = "\"" + binary->file + "\"";
+  HttpResponse response{
+      .status = 200, .headers = {{"Content-Type", binary->type}, {"ETag", tag}}, .body = bytes};
   size_t size = bytes.view().size();
+  // A client that continues a download gets the whole file if it has been replaced.
+  const std::string* begun = exchange.request.headers.find("If-Range");
+  if (begun && *begun != tag) return response;
   if (auto range = rangeOf(exchange.request.headers["Range"], size)) {
     auto [first, last] = *range;
     response.status = 206;
