@@ -14,6 +14,7 @@
 #include "media/LkAssetsLibraryImportService.h"
 #include "media/MediaFixture.h"
 #include "media/OriginalFiles.h"
+#include "media/TemporaryFolder.h"
 #include "platform/HxPlatformInfo.h"
 #include "platform/PhotoLibrary.h"
 #include "runtime/cache/LkDataCache.h"
@@ -494,6 +495,18 @@ TEST_F(ImportTest, LeavesNoCopyOfAPhonesFilmWhenCanceled) {
   LkDirectoryEnumerator copies(
       LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "FromPhotoLibrary"));
   EXPECT_FALSE(copies.nextFile());
+}
+
+TEST_F(ImportTest, DeletesTheCopyOfAFilmThatAKilledImportHasLeft) {
+  beAPhone();
+  const std::string film = pictures::fileAt(pictures::kPhones / "movie1/VID_20191220_170832.mp4");
+  const std::string left =
+      LkPathUtils::child(temporaryFolder("FromPhotoLibrary")[0].text(), "b.mp4");
+  EXPECT_TRUE(LkFileUtils::replaceFile(left, film).isData());
+  const Table urls = Table::list({LkAssetsLibraryImportService::urlOf(put("b.mp4", film))});
+  outcomeOf(worker->requestP(importAssets(catalogId, ada.id, urls, {}, {})));
+  EXPECT_THAT(posts, testing::Contains(testing::StartsWith("imported b.mp4")));
+  EXPECT_FALSE(LkFileUtils::exists(left));
 }
 
 TEST_F(ImportTest, BringsThePhotoInWorkToItsEndWhenCanceled) {

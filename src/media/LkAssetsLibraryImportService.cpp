@@ -1,6 +1,7 @@
 #include "media/LkAssetsLibraryImportService.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "images/LkImageImportUtils.h"
 #include "images/LkImportUtils.h"
@@ -27,6 +28,18 @@ std::string_view pathIn(std::string_view url) {
 
 const std::string& folder() {
   return Universe::current().process().platform<PhotoLibrary>().folder;
+}
+
+/// Returns the folder for copies of videos. What is there at the first call was left by the app
+/// when it was killed, perhaps several times during the same import.
+Outcome folderForCopies() {
+  constexpr const char* kName = "FromPhotoLibrary";
+  struct FirstCall {
+    std::once_flag flag;
+  };
+  std::call_once(Universe::current().process().shared<FirstCall>().flag,
+                 [] { removeTemporaryFolders(kName); });
+  return temporaryFolder(kName);
 }
 
 Table recordOf(const std::string& path, const char* nameKey) {
@@ -92,9 +105,7 @@ Promise<Table> LkAssetsLibraryImportService::makeAssetDataRequestP(std::string_v
   const std::string file = found[0].toText();
   Table asset = recordOf(file, "originalFilename");
   if (LkImageImportUtils::isVideoFilePath(file)) {
-    // The app may be killed before it takes the copy. Then the copy is deleted from this folder
-    // later.
-    Outcome folder = temporaryFolder("FromPhotoLibrary");
+    Outcome folder = folderForCopies();
     if (!folder.isData()) return folder;
     Outcome copy = LkFileUtils::copyToUniquelyNamedFile(
         file, LkPathUtils::child(folder[0].text(), LkPathUtils::leafName(file)));

@@ -9,4 +9,7 @@ namespace talvo {
 /// those from before yesterday. Returns an error if the folder can't be created.
 Outcome temporaryFolder(const char* name);
 
+/// Deletes all temporary folders with this name.
+void removeTemporaryFolders(const char* name);
+
 }  // namespace talvo
