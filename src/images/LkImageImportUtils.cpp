@@ -12,8 +12,8 @@
 namespace talvo::LkImageImportUtils {
 
 namespace {
-const std::set<std::string, std::less<>> kVideos{"3gp",  "mkv", "mov", "mp4",
-                                                 "mpeg", "mpg", "ts",  "webm"};
+const std::set<std::string, std::less<>> kVideos{"3gp",  "m2ts", "m4v", "mkv", "mov", "mp4",
+                                                 "mpeg", "mpg",  "mts", "ts",  "webm"};
 }
 
 std::vector<std::string> getSupportedFileExtensions() {

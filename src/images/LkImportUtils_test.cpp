@@ -24,6 +24,7 @@ TEST_F(LkImportUtilsTest, TellsByTheNameWhetherAFileCanComeIn) {
       {"photo.HEIC", std::nullopt, true},
       {"clip.Mp4", std::nullopt, true},
       {"clip.mpeg", std::nullopt, true},
+      {"00001.MTS", std::nullopt, true},
       {"photo.jpeg.txt", std::nullopt, false},
       {"photo.jpg ", std::nullopt, false},
       {"photo.", std::nullopt, false},
