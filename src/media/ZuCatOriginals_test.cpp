@@ -2,6 +2,7 @@
 
 #include "media/HxZuFileLock.h"
 #include "media/MediaFixture.h"
+#include "util/LkDate.h"
 #include "util/LkPrefs.h"
 
 namespace talvo {
@@ -46,6 +47,8 @@ TEST_F(ZuCatOriginalsTest, AreDownloadedOnceIntoTheFolderOfTheirDay) {
   EXPECT_EQ(pathOf(photo, Where::onDevice), path);
   EXPECT_EQ(fieldOf(photo, "_localOnly", "original", "isInCacheFolder"), "true");
   EXPECT_EQ(requests.size(), 1);
+  const auto created = LkFileUtils::fileAttributesAtPath(path)->fileCreationDate;
+  EXPECT_EQ(LkDate::formatDateTimeAsLocal(*created), "2012-05-02T08:07:06");
 
   // Originals that the user wants to keep are in the documents folder. Two photos with the same
   // name get different files.
