@@ -171,7 +171,10 @@ Running<std::string> ZuUser::logoutP() {
   log_.info("attempting to log out user %s", id_);
   // Somebody else may have signed in since.
   if (ZuAccountService::getCurrentUserId() == id_) ZuAccountService::setCurrentUser(std::nullopt);
-  documents().setServerValueP(UserFields::kType, id_, Table{{"_deleted", true}});
+  // Edits of the profile are dropped with it. If they were in conflict with its deletion, the
+  // profile would be in the diagnostic reports of whoever signs in next.
+  documents().setServerValueP(UserFields::kType, id_, Table{{"_deleted", true}},
+                              Table{{"clearLocalOverlay", true}});
   return session_->logoutP();
 }
 

@@ -155,31 +155,36 @@ Promise<std::string> makeSpaceP(Catalog& catalog, Item item, std::optional<std::
   co_return space;
 }
 
-/// Resolves with the edits that end the item's sharing. Empty if it isn't shared.
-Promise<Table> deletionsP(Catalog& catalog, const Item& item) {
-  return catalog.indexStore().queryP(item.kind->lookUp, {item.id})->mapDataP([item](Rows rows) {
-    return rows.empty() ? Table() : deletionsOf(item, rows[0].text(1), rows[0].text(0));
-  });
+/// Resolves with the membership and the space of each sharing of the item. While another device's
+/// sharing and one from here haven't been merged, there are two.
+Promise<Rows> sharingsP(Catalog& catalog, const Item& item) {
+  return catalog.indexStore().queryP(item.kind->lookUp, {item.id});
 }
 
 Promise<void> deleteSpaceP(Catalog& catalog, Item item) {
-  const Table deletions = co_await deletionsP(catalog, item);
-  if (deletions.empty()) co_await Outcome::error(std::string(item.kind->name) + " is not shared");
+  const Rows sharings = co_await sharingsP(catalog, item);
+  if (sharings.empty()) co_await Outcome::error(std::string(item.kind->name) + " is not shared");
+  Table deletions;
+  for (auto [membership, space] : sharings.as<Text, Text>()) {
+    const Table edits = deletionsOf(item, space, membership);
+    for (const Value& edit : edits.items()) deletions.append(edit);
+  }
   co_await catalog.docStore().applyOverlaysP(deletions);
 }
 
 Promise<void> deleteSpaceAndWaitP(Catalog& catalog, Item item) {
-  const Table deletions = co_await deletionsP(catalog, item);
-  if (deletions.empty()) co_return;
-  const std::string space = deletions[1].table()["docId"].toText();
-  const ServiceAnswer answer = co_await settled(catalog.zuUser().getP(
-      urlOf(catalog, space), {.requestMethod = "DELETE", .returnHttpErrorsAsData = true}));
-  // The documents are also deleted if the response was lost. If the service still has the space,
-  // the next sync deletes it there.
-  if (answer.isDeleted() || !answer.isSurelyNotStored())
-    co_await catalog.docStore().applyOverlaysP(deletions);
-  co_await answer;
-  if (!answer.isDeleted()) co_await Outcome::error("cannot unshare");
+  const Rows sharings = co_await sharingsP(catalog, item);
+  for (auto [membership, space] : sharings.as<Text, Text>()) {
+    const ServiceAnswer answer = co_await settled(
+        catalog.zuUser().getP(urlOf(catalog, std::string(space)),
+                              {.requestMethod = "DELETE", .returnHttpErrorsAsData = true}));
+    // The documents are also deleted if the response was lost. If the service still has the space,
+    // the next sync deletes it there.
+    if (answer.isDeleted() || !answer.isSurelyNotStored())
+      co_await catalog.docStore().applyOverlaysP(deletionsOf(item, space, membership));
+    co_await answer;
+    if (!answer.isDeleted()) co_await Outcome::error("cannot unshare");
+  }
 }
 
 Behavior<std::optional<std::string>> spaceIdB(Catalog& catalog, const Item& item) {

@@ -341,6 +341,30 @@ TEST_F(GuestsTest, SeeWhatWasWishedLastAlsoAfterALostAnswer) {
   EXPECT_EQ(cloud.contentsOf(catalogId).count(), 3) << "with the space and what joins them";
 }
 
+TEST_F(GuestsTest, EndASharingThatTwoDevicesHaveBegun) {
+  using namespace ZuCatSharing;
+  Device& phone = add("phone", ann);
+  Device& tablet = add("tablet", ben);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  for (bool atOnce : {false, true}) {
+    SCOPED_TRACE(atOnce);
+    phone.process->reachability().set("unreachable");
+    phone.dataOf([&] { return shareAssetP(*phone.catalog, photo); });
+    tablet.dataOf([&] { return createSharedAssetUrlP(*tablet.catalog, photo); });
+    const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});
+    phone.process->reachability().set("wifi");
+    settle(10);  // now the phone knows the tablet's link, and still has to send its own
+    cloud.faults().remove(fault);
+    phone.dataOf([&]() -> AnyPromise {
+      if (atOnce) return unshareAssetAndWaitP(*phone.catalog, photo);
+      return unshareAssetP(*phone.catalog, photo);
+    });
+    settle();
+    EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1) << "The link still works";
+  }
+}
+
 /// A random history: a user shares and unshares a photo or an album again and again, over a bad
 /// network, in the background or waiting for the result. In the end, the last change that the app
 /// reported as done has to be in effect.
