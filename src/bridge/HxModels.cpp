@@ -143,8 +143,9 @@ class OpenModel final : public Closeable {
   }
   std::string_view className() const noexcept override { return "OpenModel"; }
 
-  /// Returns the event that sends the model's value to its handle.
-  Event updates() {
+  /// Returns the answer with which the model's handle gets the model's value.
+  Answer answer() {
+    if (source_.isWork) return resultOfWork();
     AnyBehavior value;
     if (source_.model) {
       value = source_.model->valueB;
@@ -152,11 +153,6 @@ class OpenModel final : public Closeable {
       value = LkReactive::constantB(HxUnknown::value());
     } else {
       value = LkReactivePromiseBridge::promiseToBehavior(source_.promise, HxUnknown::value());
-    }
-    if (source_.isWork) {
-      changeBusy(1);
-      source_.promise->observeP([self = Ref(this)](const Outcome&) { self->changeBusy(-1); })
-          ->runUntilDone();
     }
     Event updates =
         value->mapB([codec = DeltaCodec()](Args now) mutable { return codec.encode(now); });
@@ -243,6 +239,18 @@ class OpenModel final : public Closeable {
     return result;
   }
 
+  /// Returns the outcome of work as a promise, not as a behaviour: a worker that ends waits until
+  /// its promises have resolved.
+  AnyPromise resultOfWork() {
+    changeBusy(1);
+    return source_.promise->mapP([self = Ref(this)](const Outcome& outcome) {
+      self->changeBusy(-1);
+      if (outcome.isError()) return outcome;
+      return Outcome("data", DeltaCodec().encode(outcome.isData() ? outcome.values()
+                                                                  : Values{HxUnknown::value()}));
+    });
+  }
+
   void changeBusy(int change) {
     Ref<OpenModel> alive(this);
     busy_ += change;
@@ -272,11 +280,11 @@ struct OpenModels final : ModuleState {
     return *found->second;
   }
 
-  Event open(uint64_t number, ModelSource source, std::string_view name,
-             const Ref<OpenModel>& parent = nullptr) {
+  Answer open(uint64_t number, ModelSource source, std::string_view name,
+              const Ref<OpenModel>& parent = nullptr) {
     auto model = make<OpenModel>(std::move(source), name, parent);
     byNumber.emplace(number, model);
-    return model->updates();
+    return model->answer();
   }
 
   std::unordered_map<uint64_t, Ref<OpenModel>> byNumber;
@@ -312,9 +320,9 @@ void HxModels::serveModels(std::vector<ModelMaker> makers) {
       [](uint64_t number, uint64_t parent, std::string_view selector, Args arguments) {
         OpenModels& models = OpenModels::current();
         const Ref<OpenModel> above(&models.find(parent));
-        Event updates = models.open(number, above->openModel(selector, arguments), selector, above);
+        Answer answer = models.open(number, above->openModel(selector, arguments), selector, above);
         above->addCloseTarget(models.byNumber[number]);
-        return updates;
+        return answer;
       });
   HxRequestDispatcher::onMessageNoCancel(
       kEvent, [](uint64_t number, std::string_view name, Args values) {

@@ -211,16 +211,17 @@ TEST_F(HxModelsTest, AReleaseTellsTheAppsAuthorOfEachMistakeOnce) {
   world.runUntilQuiet();  // the model still uses this test when it closes
 }
 
-TEST_F(HxModelsTest, AnEventIsCarriedOutAlsoWhenTheProgramEnds) {
+TEST_F(HxModelsTest, ChangesAreCarriedOutAlsoWhenTheProgramEnds) {
   auto models = make<HxModels>(make<HxWorkerThread>("Models"));
   auto word = models->openModel("TestModels.wordModel", {"foo"});
   word->postEvent("sayLater", {"", 1});
   word->postEvent("sayLater", {"floon", 10});
+  word->openModel("saidLater", {"bye", 20});
   word = nullptr;
   models = nullptr;
   universe.end();
-  world.runFor(11);
-  EXPECT_THAT(saidLater, ElementsAre("floon"));
+  world.runFor(21);
+  EXPECT_THAT(saidLater, ElementsAre("floon", "bye"));
   EXPECT_THAT(
       device.printed(),
       ElementsAre(HasSubstr("Event sayLater of model TestModels.wordModel failed: No word")));
