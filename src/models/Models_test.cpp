@@ -12,6 +12,7 @@ namespace talvo {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 /// A user who opens every model and sends every event, and only knows what `help` says. So new
 /// models and events are tested, too, as soon as there are examples for their parameters.
@@ -196,6 +197,22 @@ TEST_F(ModelsTest, FinishChangesToAlbumsThoughTheLibraryCloses) {
   EXPECT_THAT(onOneLine(photos->valueNow()), HasSubstr(photo.toText()));
   models->close();
   examples.clear();
+}
+
+TEST_F(ModelsTest, RemoveAPersonFromALibraryThoughTheAppCloses) {
+  const std::string library = "/v1.0/catalogs/" + catalogId, ben = "ben@example.com";
+  cloud.answer(ada.request("POST", library, R"({"users":["+mailto:)" + ben + R"("]})"));
+  auto people = [&] {
+    return std::string(cloud.answer(ada.request("GET", library + "/users")).body.view());
+  };
+  EXPECT_THAT(people(), HasSubstr(ben));
+  auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+  models->openModel("TalZuAccountService.libraryListModel")
+      ->openModel("catalogInfo", {catalogId, "Norway"})
+      ->openModel("removeEmail", {Table{{"email", ben}}});
+  models->close();
+  world.runFor(5);
+  EXPECT_THAT(people(), Not(HasSubstr(ben)));
 }
 
 TEST_F(ModelsTest, OfAClosedLibrarySayWhatToDo) {

@@ -307,7 +307,7 @@ class Info final : public Closeable {
         });
   }
 
-  Promise<void> removeP(const std::string& email) {
+  Running<void> removeP(const std::string& email) {
     return ZuCatUsers::removeUserP(*catalog_, email)
         ->observeP([self = Ref(this)](const Outcome& outcome) {
           if (outcome.isData()) return self->load();
@@ -420,9 +420,8 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
                  [info] { return info->leaveP(); });
   model->onEvent("addInvitedEmails(emails)", "invites people; takes a list of e-mail addresses",
                  [info](const Table& emails) { return info->inviteP(emails); });
-  model->onOpen(
-      "removeEmail(row)", "removes the user whose e-mail address is row.email",
-      [info](const Table& row) { return AnyPromise(info->removeP(row["email"].toText())); });
+  model->onOpen("removeEmail(row)", "removes the user whose e-mail address is row.email",
+                [info](const Table& row) { return info->removeP(row["email"].toText()); });
   return model;
 }
 
