@@ -150,7 +150,7 @@ Promise<Table> previewAndCaptionP(Catalog& catalog, std::string assetId) {
 
 /// Saves the photo as a file, on devices where `savingKind` says so: in the folder that the host
 /// names, or else in the user's pictures folder.
-AnyPromise saveP(const OpenItem& photo, const std::optional<std::string>& folder, bool asTaken) {
+Running<> saveP(const OpenItem& photo, const std::optional<std::string>& folder, bool asTaken) {
   auto exportP = [&] {
     return LkExportJpegService::exportMultiplePhotosP(
                *photo.catalog(), Table::list({photo.id()}),

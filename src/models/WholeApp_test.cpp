@@ -1,7 +1,9 @@
 // Users work on several devices, only through the screens.
 
+#include "bridge/HxModels.h"
 #include "models/AppFixture.h"
 #include "models/DwLibrary.h"
+#include "models/Models.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
 #include "platform/HxPlatformInfo.h"
@@ -22,6 +24,10 @@ struct Change {
 };
 
 struct WholeAppTest : AppFixture {
+  void addMoreTo(ModuleRegistry& modules) override {
+    AppFixture::addMoreTo(modules);
+    Models::addTo(modules);
+  }
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
 
   /// Makes the changes on the laptop. Each time the user has to be told the reason for the refusal.
@@ -41,6 +47,20 @@ struct WholeAppTest : AppFixture {
     disk.faults.room = 0;
   }
 };
+
+TEST_F(WholeAppTest, SavesAPhotoThoughTheAppCloses) {
+  const std::string photo = phone.import(160);
+  const std::string folder = phone.device.process->disk().root() + "/saved";
+  phone.device.in([&] {
+    auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+    models->openModel("TalLibraryService.makeCatalogModel", {catalogId})
+        ->openModel("loupe", {photo})
+        ->openModel("saveToCameraRoll", {folder});
+    models->close();
+  });
+  world.runFor(5);
+  EXPECT_TRUE(std::filesystem::exists(folder) && !std::filesystem::is_empty(folder));
+}
 
 TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
   const std::string photo = phone.import(160);
