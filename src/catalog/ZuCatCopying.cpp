@@ -65,8 +65,8 @@ Table copyOf(const Table& photo) {
   const Value& known = photo["_localOnly"];
   Table local = known.tableOrEmpty().copy();
   for (const char* key :
-       {"_uploadedValues", "_unansweredValues", "chunkedUpload", "localUrl", "latestOriginal",
-        "originalFilePath", "original", "selected", "uploadWave", "proxy"})
+       {"_uploadedValues", "_unansweredValues", "_unansweredRevision", "chunkedUpload", "localUrl",
+        "latestOriginal", "originalFilePath", "original", "selected", "uploadWave", "proxy"})
     local.set(key, {});
   auto master = masterLink.href.in(photo);
   local.set("copyMasterFrom", master ? Value(*master) : Value(copyMasterFrom.in(photo)));
