@@ -38,41 +38,12 @@ std::optional<std::string> originalOf(const Table& photo) {
   return checkAndCorrectLocalPath(std::string(*latest));
 }
 
-/// Gives the copy the photo's renditions. One that the device doesn't have, or only of another
-/// look, is made later.
-void copyRenditions(const Table& photo, Table& copy) {
-  for (const AssetPicture* picture : AssetPicture::kRenditions) {
-    if (!picture->isUpToDate(photo)) {
-      picture->fields.all.set(copy, {});
-      picture->markAsUnmade(copy);
-    } else if (picture->fields.all.in(copy)) {
-      picture->markAsNew(copy);
-    }
-  }
-}
-
 /// Returns the content of the copy's document, without the path of its original.
 Table copyOf(const Table& photo) {
-  Table copy = photo.copy();
-  for (const char* key :
-       {"_changeCounter", "_conflict", "_docId", "_docType", "_id", "_zuMetadataUploadStatus",
-        "_zuCentralRevisionId", "_serverProvidedMetadata", "favorites"})
-    copy.set(key, {});
+  Table copy = ZuCatalogUploadStatus::contentForNewAsset(photo);
   copy.set("copied_from_href", latestRevisionLink.href.in(photo));
   copyTimestamp.set(copy, copyChain(photo));
-
-  // Removes the local state of the photo, since nothing of the copy has been uploaded.
-  const Value& known = photo["_localOnly"];
-  Table local = known.tableOrEmpty().copy();
-  for (const char* key :
-       {"_uploadedValues", "_unansweredValues", "chunkedUpload", "localUrl", "latestOriginal",
-        "originalFilePath", "original", "selected", "uploadWave", "proxy"})
-    local.set(key, {});
-  auto master = masterLink.href.in(photo);
-  local.set("copyMasterFrom", master ? Value(*master) : Value(copyMasterFrom.in(photo)));
-  copy.set("_localOnly", local);
-  AssetPicture::markLookAsNew(copy);
-  copyRenditions(photo, copy);
+  if (auto master = masterLink.href.in(photo)) copyMasterFrom.set(copy, *master);
   return copy;
 }
 

@@ -137,6 +137,8 @@ inline constexpr Field<Text> assemblyUrl{"_localOnly", "chunkedUpload", "assembl
 /// Where this device has imported the original from: the path of a file, or a URL in the device's
 /// photo library.
 inline constexpr Field<Text> localUrl{"_localOnly", "localUrl"};
+/// When the user has last imported the same original again on this device, in UTC.
+inline constexpr Field<Text> importedAgain{"_localOnly", "importedAgain"};
 inline constexpr Field<bool> isSelected{"_localOnly", "selected"};
 
 /// A file of the asset on the service.

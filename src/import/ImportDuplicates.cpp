@@ -3,6 +3,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "media/OriginalFiles.h"
 #include "transfers/AssetPicture.h"
+#include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {
@@ -34,6 +35,12 @@ Promise<void> ImportDuplicates::restoreOrDiscardP(Catalog& catalog, ImportItem i
     co_await ZuCatImport::restoreOriginalP(catalog, assetId, photo);
   } else if (!photo.alreadyCopiedPath.empty()) {
     (void)LkFileUtils::remove(photo.alreadyCopiedPath);
+  }
+  if (!item.isAutoImported) {
+    // If another device has deleted the photo before, it becomes a new one.
+    Table overlay;
+    AssetFields::importedAgain.set(overlay, LkDate::timeInIso8601Format());
+    co_await catalog.docStore().editP(Document::kAsset, assetId, overlay);
   }
   // The next automatic import can skip this item.
   if (item.isAutoImported && !isOriginalLost)

@@ -9,6 +9,7 @@
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "testing/ErrorOf.h"
+#include "transfers/AssetPicture.h"
 
 namespace talvo {
 namespace {
@@ -379,6 +380,25 @@ TEST_F(DeletedElsewhereTest, ThePhotoOnTheScreenTakesNoMoreChanges) {
   EXPECT_EQ(onOneLine(laptop.device.document("asset", photo)), onOneLine(before));
   EXPECT_THAT(comments.text(), Not(HasSubstr("Nice")));
   laptop.library.open("photoExporting", {Table::list({photo})}).shows("because it was deleted");
+}
+
+TEST_F(DeletedElsewhereTest, APhotoThatIsImportedAgainStays) {
+  constexpr const char* kPhotos = "SELECT docId FROM coreInfo";
+  settle();
+  laptop.device.process->reachability().set("unreachable");
+  phone.library.open("loupe", {photo}).send("deleteAssetFromLibrary");
+  settle();
+  EXPECT_EQ(laptop.import(160), "");  // the laptop doesn't know yet
+  laptop.device.process->reachability().set("wifi");
+  settle();
+  const std::vector<std::string> photos = phone.device.column(kPhotos);
+  ASSERT_EQ(photos.size(), 1);
+  EXPECT_NE(photos[0], photo);
+  EXPECT_TRUE(AssetPicture::isOriginalSent(laptop.device.document("asset", photos[0])));
+
+  phone.library.open("loupe", {photos[0]}).send("deleteAssetFromLibrary");
+  settle();
+  EXPECT_THAT(laptop.device.column(kPhotos), testing::IsEmpty());
 }
 
 TEST_F(DeletedElsewhereTest, APhotoIsDeletedWhileAChangeIsBeingSaved) {

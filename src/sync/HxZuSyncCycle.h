@@ -46,9 +46,10 @@
 // cycle first downloads what has changed there:
 // - If the photo has the new caption, the device recognises its own edit by `_unansweredValues`,
 //   and removes the caption from the overlay.
-// - If the photo hasn't changed, the caption is sent again, as another revision.
-// - If somebody else has changed the caption too, or may have changed it back, the user has to
-//   choose one of the two (docstore/overlay/EditRebase.h).
+// - If the photo has the old caption, the new one is sent again, as the same revision. The service
+//   stores a revision only once. So if somebody has restored the old caption since, it stays.
+// - If somebody else has changed the caption too, the user has to choose one of the two
+//   (docstore/overlay/EditRebase.h).
 //
 // All other steps are repeated if they were interrupted:
 // - The position in the list of changes is stored after the documents of a page. Storing the same

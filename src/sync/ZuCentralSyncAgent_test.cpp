@@ -8,6 +8,7 @@
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatErrors.h"
+#include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/LkTableUtils.h"
@@ -747,13 +748,15 @@ TEST_F(ZuCentralSyncAgentTest, DoesntOverwriteACaptionThatWasRestoredWhenAnAnswe
   settle(60);
   EXPECT_EQ(tablet.document("asset", photo)["caption"], "Autumn");
   caption(tablet, "Sea");
+  tablet.dataOf([&] { return ZuCatFavorites::setMyFavoriteP(*tablet.catalog, photo, true); });
   settle(60);
   phone.process->reachability().set("wifi");
   settle();
-  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Sea");
-  const Table edited = phone.document("asset", photo);
-  EXPECT_EQ(edited["caption"], "Autumn");
-  EXPECT_EQ(LkTableUtils::derefOpt(edited, "_conflict", "caption"), "Sea");
+  for (Device* device : {&phone, &tablet})
+    EXPECT_EQ(device->document("asset", photo)["caption"], "Sea");
+  caption(phone, "Autumn");
+  settle();
+  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Autumn");
 }
 
 TEST_F(ZuCentralSyncAgentTest, ShowsEverywhereWhatWasTypedLastWhenAnswersAreLost) {

@@ -11,6 +11,8 @@
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/UpdatesFeed.h"
 #include "transfers/ZuCatalogUploadStatus.h"
+#include "util/LkFileUtils.h"
+#include "util/LkIdGenerator.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -134,12 +136,36 @@ class Receiver final : public Object {
         continue;
       }
       co_await storeP(std::exchange(documents, Table()));
-      co_await deleteP(type, std::string(entry["_id"].text()));
+      co_await deleteP(type, std::string(entry["_id"].text()), entry["updated"].toText());
     }
     co_await storeP(documents);
   }
 
  private:
+  /// Keeps the original of a photo that was deleted elsewhere before the user imported it again
+  /// here: it becomes a new photo. Without this, it could be lost, since users may delete their own
+  /// copy after an import. Returns the deleted photo, which no longer has the original.
+  Promise<Table> keepAsNewP(Table photo) {
+    using namespace AssetFields;
+    const auto path = originalFilePath.in(photo);
+    if (Document::isDeleted(photo) || !path || !LkFileUtils::exists(std::string(*path)))
+      co_return photo;
+    Table content = ZuCatalogUploadStatus::contentForNewAsset(photo);
+    originalFilePath.set(content, *path);
+    original.size.set(content, fileSize.in(photo).value_or(0));
+    original.isInCacheFolder.set(content, original.isInCacheFolder.in(photo) == true);
+    Table withoutOriginal;
+    originalFilePath.remove(withoutOriginal);
+    const std::string id = LkIdGenerator::uuidInLowercaseHex();
+    co_await store_->applyOverlaysP(
+        Table::list({Table{{"docType", Document::kAsset}, {"docId", id}, {"overlay", content}},
+                     Table{{"docType", Document::kAsset},
+                           {"docId", Document::idOf(photo)},
+                           {"overlay", withoutOriginal}}}));
+    originalFilePath.remove(photo);
+    co_return photo;
+  }
+
   Promise<void> storeP(Table documents) {
     if (documents.empty()) co_return;
     const Table refused = co_await store_->setServerValuesP(documents);
@@ -148,11 +174,15 @@ class Receiver final : public Object {
                                      document.table()["error"]);
   }
 
-  Promise<void> deleteP(std::string type, std::string id) {
+  Promise<void> deleteP(std::string type, std::string id, std::string deletedAt) {
     if (type == Document::kAsset) {
       // A document that can't be read is deleted as well.
       const Outcome asset = co_await settled(store_->docValueOnceP(type, id));
-      if (asset.isData()) ZuCatalogUploadStatus::discardFiles(asset[0].table());
+      if (asset.isData()) {
+        Table photo = asset[0].table();
+        if (AssetFields::importedAgain.in(photo) > deletedAt) photo = co_await keepAsNewP(photo);
+        ZuCatalogUploadStatus::discardFiles(photo);
+      }
     }
     co_await store_->setServerValueP(type, id, {{"_deleted", true}});
     // The service doesn't report the memberships that were deleted with an asset, an album or a

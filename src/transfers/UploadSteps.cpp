@@ -5,6 +5,7 @@
 #include "core/LkTableUtils.h"
 #include "docstore/SpecialKeys.h"
 #include "reactive/HxIdle_promises.h"
+#include "transfers/HxZuDownloadTask.h"
 #include "util/brisko.h"
 
 namespace talvo {
@@ -84,29 +85,47 @@ Table Upload::payload() const {
   return payload;
 }
 
-Promise<Value> Upload::recordPendingP(Table payload) const {
+Promise<Value> Upload::recordPendingP(Table payload, std::vector<Edit> edits) const {
   constexpr size_t kMost = 5;
   const Table unanswered = kUnansweredValues.in(localOverlay).value_or(Table());
   const bool isKnown = std::ranges::any_of(unanswered.items(), [&](const Value& sent) {
     return LkTableUtils::deepEquals(sent, payload, brisko::kDeepest);
   });
-  if (isKnown) co_return Value();
+  if (isKnown) {
+    if (!edits.empty()) co_await applyOverlaysP(edits);
+    co_return Value();
+  }
   // After many failures, the latest record replaces the one before.
   const size_t position = std::min(unanswered.length() + 1, kMost);
   // What can't be recorded, as on a full disk, isn't sent: it would come back as another device's
   // edit.
-  co_await applyOverlaysP(
-      {unansweredAt(position, {{"_delete", true}}), unansweredAt(position, payload)});
+  edits.push_back(unansweredAt(position, {{"_delete", true}}));
+  edits.push_back(unansweredAt(position, payload));
+  co_await applyOverlaysP(edits);
   co_return Value(position);
 }
 
-HttpResult Upload::sendP(Table payload, std::string url, std::string body,
-                         HttpOptions options) const {
-  const Value position = co_await recordPendingP(payload);
+HttpResult Upload::sendP(Table payload, std::string url, std::string body, HttpOptions options,
+                         std::vector<Edit> edits) const {
+  const Value position = co_await recordPendingP(payload, edits);
   const ServiceAnswer answer = co_await settled(putP(url, body, options));
   if (position.isNumber() && answer.isSurelyNotStored())
     (void)co_await settled(applyOverlaysP({unansweredAt(position, {{"_delete", true}})}));
   co_return Outcome(answer);
+}
+
+HttpResult Upload::reloadP(const Table& payload) const {
+  return HxZuDownloadTask::reloadDocumentP({.docStore = arguments.docStore,
+                                            .indexStore = arguments.indexStore,
+                                            .zuUser = arguments.zuUser},
+                                           arguments.docType, docUrl, payload);
+}
+
+std::string Upload::unansweredRevision(const Table& payload) const {
+  const Table sent = kUnansweredRevision.in(localOverlay).value_or(Table());
+  Table others = LkTableUtils::deepCopy(payload);
+  subtract(others, sent["values"].tableOrEmpty());
+  return others.empty() ? std::string(sent["id"].textOrEmpty()) : "";
 }
 
 Table Upload::withNulls(const Table& payload) {

@@ -73,7 +73,9 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   if (payload.empty()) co_return co_await noFieldsToUploadP(upload);
 
   upload.nop = false;
-  const std::string revision = LkIdGenerator::uuidInLowercaseHex();
+  const std::string unanswered = upload.unansweredRevision(payload);
+  const bool isRepeated = !unanswered.empty();
+  const std::string revision = isRepeated ? unanswered : LkIdGenerator::uuidInLowercaseHex();
   // A revision without a look of its own has the latest look, which may be somebody else's.
   const bool hasNewLook = isNew || !payload["develop"].isAbsent();
   if (hasNewLook) upload.newRevId = revision;
@@ -90,18 +92,29 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   capture.set("metadataPutContent", body);
   LkLogging::log("ZuCentralUploadTask").debug("PUT %s\n%s", url, body);
 
+  std::vector<Upload::Edit> notes;
+  if (!isNew && !isRepeated) {
+    kUnansweredRevision.remove(notes.emplace_back().overlay);
+    kUnansweredRevision.set(notes.emplace_back().overlay, {{"id", revision}, {"values", payload}});
+  }
   const ServiceAnswer answer =
-      co_await upload.sendP(payload, url, body, ZuCentralUploadUtils::jsonOptions());
+      co_await upload.sendP(payload, url, body, ZuCentralUploadUtils::jsonOptions(), notes);
   if (answer.httpStatus == 403 && answer.serviceError().code == 1002)
     Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
   co_await ZuCentralUploadUtils::filter201(answer, "metadata", url, body);
 
   std::vector<Upload::Edit> edits(1);
   centralRevisionId.set(edits[0].overlay, revision);
-  Document::uploadedValues.set(edits[0].overlay, payload);
-  kUnansweredValues.remove(edits[0].overlay);
+  if (!isRepeated) {
+    Document::uploadedValues.set(edits[0].overlay, payload);
+    kUnansweredValues.remove(edits[0].overlay);
+    kUnansweredRevision.remove(edits[0].overlay);
+  }
   if (hasNewLook) attachPictures(upload, revision, edits);
   co_await upload.applyOverlaysP(edits);
+  // If the first request had arrived, the service has changed nothing now, and its feed won't say
+  // what the photo looks like since.
+  if (isRepeated) co_await upload.reloadP(payload);
 }
 
 }  // namespace talvo

@@ -33,15 +33,6 @@ Outcome refusal(const std::string& sent, const ServiceAnswer& answer) {
   return Outcome("error", answer.values());
 }
 
-/// Fetches the document from the service, which has just accepted the payload.
-HttpResult reloadP(const Upload& upload, const Table& payload) {
-  const ZuCentralUploadTask::Arguments& arguments = upload.arguments;
-  return HxZuDownloadTask::reloadDocumentP({.docStore = arguments.docStore,
-                                            .indexStore = arguments.indexStore,
-                                            .zuUser = arguments.zuUser},
-                                           arguments.docType, upload.docUrl, payload);
-}
-
 const char* methodFor(const Table& document) {
   return Document::created.in(document) ? "POST" : "PUT";
 }
@@ -96,7 +87,7 @@ Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
   if (answer.isMissing() && Document::created.in(upload.document))
     answer = co_await settled(sendAlbumAnewP(upload));
   if (!answer.isStored()) co_await refusal(body, answer);
-  co_await reloadP(upload, payload);
+  co_await upload.reloadP(payload);
 }
 
 namespace {
@@ -221,7 +212,7 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
     if (spaces.empty()) co_return co_await deleteRedundantSpaceP(upload);
   }
   if (!answer.isStored()) co_await refusal(body, answer);
-  co_await reloadP(upload, payload);
+  co_await upload.reloadP(payload);
 }
 
 namespace {

@@ -119,6 +119,31 @@ std::string ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string path) {
   return path;
 }
 
+Table ZuCatalogUploadStatus::contentForNewAsset(const Table& asset) {
+  Table content = asset.copy();
+  for (const char* key :
+       {"_changeCounter", "_conflict", "_docId", "_docType", "_id", "_zuMetadataUploadStatus",
+        "_zuCentralRevisionId", "_serverProvidedMetadata", "favorites"})
+    content.set(key, {});
+  Table local = asset["_localOnly"].tableOrEmpty().copy();
+  for (const char* key : {"_uploadedValues", "_unansweredValues", "_unansweredRevision",
+                          "chunkedUpload", "localUrl", "importedAgain", "latestOriginal",
+                          "originalFilePath", "original", "selected", "uploadWave", "proxy"})
+    local.set(key, {});
+  content.set("_localOnly", local);
+  AssetPicture::markLookAsNew(content);
+  // A rendition that the device doesn't have, or only of another look, is made later.
+  for (const AssetPicture* picture : AssetPicture::kRenditions) {
+    if (!picture->isUpToDate(asset)) {
+      picture->fields.all.set(content, {});
+      picture->markAsUnmade(content);
+    } else if (picture->fields.all.in(content)) {
+      picture->markAsNew(content);
+    }
+  }
+  return content;
+}
+
 void ZuCatalogUploadStatus::discardFiles(const Table& asset) {
   auto ownFileIn = [&](const auto& field) -> std::optional<std::string> {
     const std::string path = checkAndCorrectLocalPath(std::string(field.in(asset).value_or("")));

@@ -43,6 +43,10 @@ bool assetProxyIsValid(const Table& asset);
 /// Call this before you open a stored path.
 std::string checkAndCorrectLocalPath(std::string path);
 
+/// Returns the content of a new asset that looks the same. It has no original yet, and nothing of
+/// what the service and this device know about the upload of the first asset.
+Table contentForNewAsset(const Table& asset);
+
 /// Moves the files of a deleted photo to the trash, where the user finds them. Deletes its proxy,
 /// which can be created again. A file that can't be moved stays.
 void discardFiles(const Table& asset);

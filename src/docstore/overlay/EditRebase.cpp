@@ -161,18 +161,14 @@ Value withUploadedFields(const Value& oldValue, const Value& uploaded, const Val
   return result;
 }
 
-/// Returns whether the service now has a field as it was sent.
-bool hasArrived(const Value& key, const Value& sent, const Value& now) {
-  return areEqual(sent, now) || isSameNumber(key, sent, now) ||
-         (now.isAbsent() && onlyDeletes(sent));
-}
-
-/// Returns the old value after an upload without a response.
+/// Returns the old value after an upload without a response. A field has arrived if the service now
+/// has it as it was sent.
 Table withArrivedFields(const Table& oldValue, const Table& sent, const Table& newValue) {
   Table result = oldValue.copy();
   for (auto [key, value] : sent) {
     const Value& now = newValue[key];
-    if (hasArrived(key, value, now)) {
+    if (areEqual(value, now) || isSameNumber(key, value, now) ||
+        (now.isAbsent() && onlyDeletes(value))) {
       result.set(key, now);
     } else if (value.isTable() && now.isTable()) {
       result.set(key, withArrivedFields(result[key].tableOrEmpty(), value.table(), now.table()));
@@ -181,43 +177,23 @@ Table withArrivedFields(const Table& oldValue, const Table& sent, const Table& n
   return result;
 }
 
-/// Returns whether a document has changed on the service, but no field differs from before. Then
-/// somebody has changed a field and changed it back.
-bool isChangedBack(const Table& oldValue, const Table& newValue) {
-  auto version = [](const Table& value) {
-    const Value revision = LkTableUtils::derefOpt(value, "_serverProvidedMetadata", "links",
-                                                  "/rels/latest_revision", "href");
-    return revision.isAbsent() ? value["updated"] : revision;
-  };
-  auto fields = [](const Table& value) {
-    return without(value,
-                   {"updated", "_serverProvidedMetadata", "changedAtTime", "changedOnDevice"});
-  };
-  return version(oldValue) != version(newValue) && areEqual(fields(oldValue), fields(newValue));
-}
-
-/// Returns the service's values of those fields that it doesn't have as they were sent, in the form
-/// of `_conflict`.
-Table conflictWith(const Table& sent, const Table& newValue) {
-  Table conflict;
-  for (auto [key, value] : sent) {
-    const Value& now = newValue[key];
-    if (hasArrived(key, value, now)) continue;
-    if (value.isTable() && now.isTable()) {
-      const Table inner = conflictWith(value.table(), now.table());
-      if (!inner.empty()) conflict.set(key, inner);
-    } else {
-      conflict.set(key, now.isAbsent() ? Value(Table{{"_deleted", true}}) : now);
-    }
-  }
-  return conflict;
-}
-
 /// Removes a note of the device from a document's local overlay, and returns it.
 Value removeNote(Table& localOverlay, const char* name) {
   const Value note = LkTableUtils::derefOpt(localOverlay, "_localOnly", name);
   if (!note.isAbsent()) localOverlay.set("_localOnly", without(localOverlay["_localOnly"], {name}));
   return note;
+}
+
+/// Keeps the record of an unanswered revision (transfers/UploadSteps.h) with those of its values
+/// that will be sent again. After a conflict the user decides anew, which needs a new revision.
+void keepUnansweredRevision(const Value& sent, const Table& conflict, Table& localOverlay) {
+  Table values;
+  for (auto [key, value] : LkTableUtils::derefOpt(sent, "values").tableOrEmpty())
+    if (areEqual(localOverlay[key], value)) values.set(key, value);
+  if (values.empty() || !conflict.empty()) return;
+  Table notes = localOverlay["_localOnly"].tableOrEmpty().copy();
+  notes.set("_unansweredRevision", Table{{"id", sent.table()["id"]}, {"values", values}});
+  localOverlay.set("_localOnly", notes);
 }
 
 // Rules that resolve conflicts.
@@ -230,7 +206,10 @@ bool latestEditWins(std::string_view docType) { return docType == "album" || doc
 /// and somebody else has changed the same fields on the service since. Nothing is sent before the
 /// service's latest values have arrived, so the other edit is the later one.
 void dropSupersededEdits(Table& localOverlay, const Table& unanswered, const Table& oldValue,
-                         const Table& newValue, bool isReverted) {
+                         const Table& newValue) {
+  // If somebody has changed a setting and changed it back, only the time of the update tells.
+  const bool isReverted = unanswered.length() == 1 && oldValue["updated"] != newValue["updated"] &&
+                          areEqual(without(oldValue, {"updated"}), without(newValue, {"updated"}));
   for (const Value& sent : unanswered.items())
     for (auto [key, value] : sent.table())
       if (areEqual(localOverlay[key], value) &&
@@ -283,9 +262,11 @@ Result rebase(const Change& change) {
   Table edits = change.localOverlay.copy();
   Value uploaded = removeNote(edits, "_uploadedValues");
   Table unanswered = removeNote(edits, "_unansweredValues").tableOrEmpty();
+  Value revision = removeNote(edits, "_unansweredRevision");
   if (!change.accepted.isAbsent()) {
     uploaded = change.accepted;
     unanswered = Table();
+    revision = {};
   }
   // A document that was created here exists on the service only if its first upload has arrived.
   const bool hasFirstArrived = uploaded.isAbsent() && change.oldValue.isAbsent() &&
@@ -297,19 +278,13 @@ Result rebase(const Change& change) {
   if (!hasFirstArrived)
     for (const Value& sent : unanswered.items())
       oldValue = withArrivedFields(oldValue, sent.table(), newValue);
-  // The edit may have arrived, and somebody may have restored the old value since.
-  const bool isReverted = unanswered.length() == 1 && isChangedBack(oldValue, newValue);
-  Value conflict = edits["_conflict"];
-  if (latestEditWins(change.docType)) {
-    dropSupersededEdits(edits, unanswered, oldValue, newValue, isReverted);
-  } else if (isReverted) {
-    conflict = conflictWith(unanswered[1].table(), newValue);
-  }
+  if (latestEditWins(change.docType)) dropSupersededEdits(edits, unanswered, oldValue, newValue);
 
-  Result result = rebaseFields({edits, oldValue, newValue, conflict});
+  Result result = rebaseFields({edits, oldValue, newValue, edits["_conflict"]});
   assert(keepsEdits(result.localOverlay, edits, oldValue, newValue));
   resolveConflictsByRule(change.docType, result);
   addDevicesToConflict(change, result);
+  keepUnansweredRevision(revision, result.conflict, result.localOverlay);
   return result;
 }
 

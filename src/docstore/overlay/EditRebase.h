@@ -26,9 +26,9 @@
 //
 // What this device has uploaded counts as the old value. Otherwise its own edits would look like
 // those of another device when the service sends them back. If no response came to an upload, a
-// field counts as uploaded only if the new value has it as it was sent. But if the document has a
-// new revision in which every field is as before, the upload may have arrived, and somebody may
-// have restored the old value. Then a photo's fields that were sent are in conflict.
+// field counts as uploaded only if the new value has it as it was sent. But the upload may also
+// have arrived, and somebody may have restored the old value since. So a photo's fields are sent
+// again as the same revision, which the service stores only once.
 
 #include "core/Table.h"
 

@@ -118,9 +118,6 @@ TEST_F(EditRebaseTest, FindsOutWhatHasBecomeOfAnEditWithoutAResponse) {
        {"{on = 1, updated = 1}", "{on = 2}", "{on = 1, updated = 3}", "{}", "{}", "space"}},
       {"{{on = 2}, {on = 1}}",
        {"{on = 1, updated = 1}", "{on = 2}", "{on = 1, updated = 3}", "{on = 2,}", "{}", "space"}},
-      {"{{a = 2, t = {b = 2}}}",
-       {"{a = 1, t = {}, updated = 1}", "{a = 2, t = {b = 2}}", "{a = 1, t = {}, updated = 3}",
-        "{a = 2,t = {b = 2,},}", "{a = 1,t = {b = {_deleted = true,},},}"}},
       // The service has a number as the request had it, with 14 digits.
       {"{{develop = {look = 2, width = 2822.3999999999996}}}",
        {"{develop = {look = 1, width = 3000}}",
