@@ -1,7 +1,14 @@
 #include "images/Picture.h"
 
+#include <malloc.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <iostream>
 #include <random>
 
+#include "core/Pool.h"
 #include "images/Jpeg.h"
 #include "images/PicturesFixture.h"
 #include "testing/ErrorOf.h"
@@ -36,6 +43,32 @@ TEST(PictureTest, StandsUprightHoweverTheCameraWasHeld) {
     }
   }
 }
+
+#if TALVO_HAS_POOL  // a sanitizer ends the program when memory runs out
+/// Lets the process have only this many bytes more than it has now.
+void limitMemory(size_t more) {
+  size_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  const rlim_t most = pages * static_cast<size_t>(sysconf(_SC_PAGESIZE)) + more;
+  const rlimit limit{most, most};
+  setrlimit(RLIMIT_AS, &limit);
+}
+
+TEST(PictureDeathTest, AJpegThatMemoryIsTooSmallForIsAnError) {
+  Bitmap noise({3000, 3000});
+  std::minstd_rand random;
+  std::generate(noise.row(0), noise.row(3000), random);
+  auto encode = [&] {
+    // Give each new buffer pages of its own, so that freeing one twice always crashes.
+    mallopt(M_MMAP_THRESHOLD, 1);
+    const std::vector<std::string> fillers(2000, std::string(4096, ' '));
+    limitMemory(8 << 20);
+    std::cerr << errorOf([&] { Jpeg::encode(noise, 100); });
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(encode(), testing::ExitedWithCode(0), "JPEG: Insufficient memory");
+}
+#endif
 
 TEST(PictureTest, KnowsTheFormatByTheBytes) {
   const struct {
