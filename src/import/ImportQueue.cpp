@@ -178,7 +178,7 @@ void ImportQueue::Entry::read() {
     if (!item.keptPath.empty()) item = CameraShots::read(item.keptPath);
     reading = ImportReader::readP(item)->runUntilDoneP();
   } catch (...) {  // also if there isn't enough memory, or no further thread
-    reading = Outcome::error(currentErrorMessage());
+    reading = Outcome::error(currentErrorMessage(), HxImport::kUnreadable);
   }
 }
 

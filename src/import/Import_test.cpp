@@ -311,6 +311,7 @@ TEST_F(ImportTest, GoesOnAfterMemoryHasRunOut) {
   device.process().provide<Threads>(std::make_shared<NoMemory>());
   importCard();
   EXPECT_EQ(posts.back(), "complete 0 0 1 1");
+  EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), 1) << "the user is asked to import it again";
   device.process().provide<Threads>(threads);
   importCard();
   EXPECT_EQ(posts.back(), "complete 1 0 0 1");
