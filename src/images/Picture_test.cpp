@@ -1,10 +1,14 @@
 #include "images/Picture.h"
 
+#include <malloc.h>
+
+#include <iostream>
 #include <random>
 
 #include "images/Jpeg.h"
 #include "images/PicturesFixture.h"
 #include "testing/ErrorOf.h"
+#include "testing/LimitMemory.h"
 #include "testing/Simulated.h"
 
 /// The HEIC encoder, which only these tests use, never frees some of its memory.
@@ -36,6 +40,23 @@ TEST(PictureTest, StandsUprightHoweverTheCameraWasHeld) {
     }
   }
 }
+
+#if TALVO_CAN_LIMIT_MEMORY
+TEST(PictureDeathTest, AJpegThatMemoryIsTooSmallForIsAnError) {
+  Bitmap noise({3000, 3000});
+  std::minstd_rand random;
+  std::generate(noise.row(0), noise.row(3000), random);
+  auto encode = [&] {
+    // Give each new buffer pages of its own, so that freeing one twice always crashes.
+    mallopt(M_MMAP_THRESHOLD, 1);
+    const std::vector<std::string> fillers(2000, std::string(4096, ' '));
+    limitMemory(8 << 20);
+    std::cerr << errorOf([&] { Jpeg::encode(noise, 100); });
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(encode(), testing::ExitedWithCode(0), "JPEG: Insufficient memory");
+}
+#endif
 
 TEST(PictureTest, KnowsTheFormatByTheBytes) {
   const struct {

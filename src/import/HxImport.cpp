@@ -46,6 +46,8 @@ Outcome analyze(const ImportItem& item, const std::string& path, const Value& or
   return Outcome::data(analysis);
 } catch (const DiskError& error) {
   return Outcome::error(error.message(), HxImport::kUnreadable);
+} catch (const std::bad_alloc&) {
+  return Outcome::error("There is not enough memory", HxImport::kUnreadable);
 } catch (const Error& error) {
   return Outcome::error(error.message());
 }

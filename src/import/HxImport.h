@@ -14,8 +14,9 @@ namespace talvo::HxImport {
 ///   fileCreationDate   for a file, in seconds as in util/LkDate.h
 ///   alreadyCopiedPath  the path of a copy, if the photo library made one. The caller has to
 ///                      move or delete it
-/// Fails if the file can't be read or decoded. If the disk or memory card is the reason, the second
-/// value of the error is `kUnreadable`. Blocks its thread: use ImportReader.h instead.
+/// Fails if the file can't be read or decoded. If the reason is the disk, the memory card or a lack
+/// of memory, the second value of the error is `kUnreadable`. Blocks its thread: use ImportReader.h
+/// instead.
 Promise<Table> analyzeAssetMapper(ImportItem item);
 inline constexpr const char* kUnreadable = "unreadable";
 

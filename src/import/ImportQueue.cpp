@@ -177,8 +177,8 @@ void ImportQueue::Entry::read() {
   try {
     if (!item.keptPath.empty()) item = CameraShots::read(item.keptPath);
     reading = ImportReader::readP(item)->runUntilDoneP();
-  } catch (const Error& error) {
-    reading = Outcome::error(error.message());
+  } catch (...) {  // also if there isn't enough memory, or no further thread
+    reading = Outcome::error(currentErrorMessage(), HxImport::kUnreadable);
   }
 }
 

@@ -297,6 +297,26 @@ TEST_F(ImportTest, GoesOnWhenTheDiskFailsAtAnyStep) {
   EXPECT_EQ(std::to_string(originals), rowsOf("SELECT count(*) FROM importSource"));
 }
 
+/// A system without memory for another thread.
+struct NoMemory final : Threads {
+  void start(std::string, std::function<void()>, std::function<void()>) override {
+    throw std::bad_alloc();
+  }
+  void setPriority(Priority) override {}
+};
+
+TEST_F(ImportTest, GoesOnAfterMemoryHasRunOut) {
+  put("photo.png", picture(41));
+  const std::shared_ptr<Threads> threads(std::shared_ptr<void>(), &device);
+  device.process().provide<Threads>(std::make_shared<NoMemory>());
+  importCard();
+  EXPECT_EQ(posts.back(), "complete 0 0 1 1");
+  EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), 1) << "the user is asked to import it again";
+  device.process().provide<Threads>(threads);
+  importCard();
+  EXPECT_EQ(posts.back(), "complete 1 0 0 1");
+}
+
 TEST_F(ImportTest, GivesAPhotoItsLostOriginalBack) {
   put("photo.png", picture(41));
   importCard();

@@ -260,9 +260,11 @@ std::vector<Files::Entry> LinuxFiles::list(const std::string& folder) {
     auto kind = Entry::Kind::other;
     if (fstatat(dirfd(stream.get()), found->d_name, &status, 0) == 0 && S_ISREG(status.st_mode)) {
       kind = Entry::Kind::file;
-    } else if (fstatat(dirfd(stream.get()), found->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0 &&
-               S_ISDIR(status.st_mode)) {
-      kind = Entry::Kind::folder;
+    } else if (fstatat(dirfd(stream.get()), found->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0) {
+      if (S_ISDIR(status.st_mode)) kind = Entry::Kind::folder;
+    } else if (errno != ENOENT) {
+      // The disk may be damaged. Whoever reads this entry hears of it.
+      kind = Entry::Kind::file;
     }
     entries.push_back({std::move(name), kind});
   }

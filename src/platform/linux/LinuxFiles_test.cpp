@@ -15,19 +15,38 @@
 namespace talvo {
 namespace {
 
+sock_filter answer(int code) {
+  return {BPF_RET | BPF_K, 0, 0, SECCOMP_RET_ERRNO | static_cast<uint32_t>(code)};
+}
+sock_filter load(size_t offset) {
+  return {BPF_LD | BPF_W | BPF_ABS, 0, 0, static_cast<uint32_t>(offset)};
+}
+sock_filter unless(uint32_t value, uint8_t skipped) {
+  return {BPF_JMP | BPF_JEQ | BPF_K, 0, skipped, value};
+}
+
+/// Lets the filter answer the system calls of this thread from now on.
+void filterCalls(std::span<sock_filter> program) {
+  sock_fprog filter{.len = static_cast<uint16_t>(program.size()), .filter = program.data()};
+  ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
+
+/// From now on, the calling thread can list the files of a disk, but not find out about them.
+void pretendDamagedDisk() {
+  sock_filter program[] = {load(offsetof(seccomp_data, nr)),
+                           unless(SYS_newfstatat, 3),
+                           load(offsetof(seccomp_data, args[3])),
+                           {BPF_JMP | BPF_JSET | BPF_K, 1, 0, AT_EMPTY_PATH},  // an open file
+                           answer(EIO),
+                           {BPF_RET | BPF_K, 0, 0, SECCOMP_RET_ALLOW}};
+  filterCalls(program);
+}
+
 /// From now on, the calling thread sees a volume like a memory card or a network volume: it doesn't
 /// support files without a name, syncing, or renaming without replacing. `knowsLinks` says whether
 /// a file can have two names.
 void pretendSimpleVolume(bool knowsLinks) {
-  auto answer = [](int code) {
-    return sock_filter{BPF_RET | BPF_K, 0, 0, SECCOMP_RET_ERRNO | code};
-  };
-  auto load = [](size_t offset) {
-    return sock_filter{BPF_LD | BPF_W | BPF_ABS, 0, 0, static_cast<uint32_t>(offset)};
-  };
-  auto unless = [](uint32_t value, uint8_t skipped) {
-    return sock_filter{BPF_JMP | BPF_JEQ | BPF_K, 0, skipped, value};
-  };
   sock_filter program[] = {
       load(offsetof(seccomp_data, nr)),
       unless(SYS_renameat2, 1),
@@ -42,9 +61,7 @@ void pretendSimpleVolume(bool knowsLinks) {
       answer(EOPNOTSUPP),
       {BPF_RET | BPF_K, 0, 0, SECCOMP_RET_ALLOW},
   };
-  sock_fprog filter{.len = std::size(program), .filter = program};
-  ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
-  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+  filterCalls(program);
 }
 
 struct LinuxFilesTest : sim::Simulated {
@@ -121,6 +138,18 @@ TEST_F(LinuxFilesTest, TellsFilesFromFoldersAndLinks) {
   EXPECT_EQ(kinds["toFolder"], Kind::other);
   EXPECT_EQ(kinds["nowhere"], Kind::other);
   EXPECT_TRUE(files.attributes(folder + "nowhere"));  // the name is taken
+}
+
+TEST_F(LinuxFilesTest, ListsAFileThatADamagedDiskKnowsNothingAbout) {
+  ASSERT_TRUE(files.makeFolder(folder + "card"));
+  write(folder + "card/photo.jpg", "");
+  std::vector<Files::Entry> entries;
+  std::thread([&] {
+    pretendDamagedDisk();
+    entries = files.list(folder + "card");
+  }).join();
+  ASSERT_EQ(entries.size(), 1u);
+  EXPECT_EQ(entries[0].kind, Files::Entry::Kind::file);
 }
 
 TEST_F(LinuxFilesTest, WaitsForNobodyWhoWritesIntoAPipe) {
