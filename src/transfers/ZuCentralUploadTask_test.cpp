@@ -540,8 +540,9 @@ TEST_F(ZuCentralUploadTaskTest, KeepsSecretsOutOfAllLogs) {
   world.runFor(25 * 60 * 60);  // the access token ends
   edit("asset", 10, R"({caption = "Fjord"})");
   sync();
-  const std::string log = testing::PrintToString(phone->printed());
-  EXPECT_THAT(log, testing::HasSubstr("***"));
+  std::string log;
+  for (const std::string& line : phone->printed()) log += line + "\n";
+  EXPECT_NE(log.find("***"), log.npos);
   std::vector<std::string> secrets{ada.accessToken, ada.refreshToken, cloud.client().secret};
   for (const auto& [user, tokens] : phone->keychain().entries) {
     Table record = LkJsonDecoder::decodeWebSafeJson(tokens).table();
