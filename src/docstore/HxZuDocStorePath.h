@@ -12,8 +12,9 @@
 //                                (catalog/ZuFilePaths.h)
 //   Shots                        photos that wait to be imported (import/CameraShots.h)
 //
-// If `index` or `previewCache` is lost, it is made again. So is the `database` of a user; a damaged
-// one is kept beside it as "unreadable database". util/LkPrefsImpFile.h describes where the app's
+// If `index` or `previewCache` is lost, it is made again. So is `database`, from what can still be
+// read in it, from the service and from the originals; a damaged one is kept beside it as
+// "unreadable database" (overlay/OverlayDatabase.h). util/LkPrefsImpFile.h describes where the app's
 // settings are.
 
 #include <string>

@@ -1,6 +1,7 @@
 #include "media/HxZuPurgeAgent.h"
 
 #include "catalog/ZuCatCache.h"
+#include "docstore/overlay/OverlayDatabase.h"
 #include "media/HxZuFileLock.h"
 #include "media/MediaFixture.h"
 #include "runtime/cache/LkDataCache.h"
@@ -44,6 +45,11 @@ struct HxZuPurgeAgentTest : MediaFixture {
   void showPreview(const std::string& photo, const std::string& md5, int epoch) {
     write("asset", photo,
           {{"_localOnly", Table{{"preview", Table{{"md5", md5}, {"epoch", epoch}}}}}});
+  }
+  /// Lets the catalog's documents count as complete. Otherwise a new catalog first waits for a
+  /// sync.
+  void knowOriginals() {
+    outcomeOf(library().docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals, false));
   }
   std::vector<std::string> originalsInCaches() {
     return filesIn(library().originalsFolderCaches());
@@ -296,7 +302,26 @@ TEST_F(HxZuPurgeAgentTest, OriginalsThatCantMoveDontKeepTheOthers) {
   EXPECT_EQ(originalsInCaches().size(), 13);
 }
 
+TEST_F(HxZuPurgeAgentTest, GivesOriginalsBackAfterTheirDocumentsWereLost) {
+  const std::string folder = library().originalsFolderDocuments() + "/2012";
+  EXPECT_TRUE(LkFileUtils::mkdir(folder).isData());
+  for (const char* name : {"photo", "never uploaded"})
+    EXPECT_TRUE(LkFileUtils::replaceFile(folder + "/" + name + ".jpg", name).isData());
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(1000);
+  EXPECT_EQ(filesIn(folder).size(), 2) << "the sync may bring their documents";
+  const std::string photo = std::string(32, 'a');
+  write("asset", photo,
+        {{"importSource", Table{{"sha256", HxDigest::digest("photo", "SHA256").hex}}}});
+  outcomeOf(library().docStore().setLocalStateP("isDoingInitialSync", false));
+  world.runFor(1000);
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "originalFilePath"), folder + "/photo.jpg");
+  EXPECT_EQ(dataOf(library().docStore().localStateP(OverlayDatabase::kUnknownOriginals)).table()[1],
+            folder + "/never uploaded.jpg");
+}
+
 TEST_F(HxZuPurgeAgentTest, RemovesWhatAKilledImportHasLeft) {
+  knowOriginals();
   LkPrefs::set("DownloadOriginals", true);
   const std::string folder = library().originalsFolderDocuments() + "/2012";
   EXPECT_TRUE(LkFileUtils::mkdir(folder).isData());
@@ -313,6 +338,7 @@ TEST_F(HxZuPurgeAgentTest, RemovesWhatAKilledImportHasLeft) {
 }
 
 TEST_F(HxZuPurgeAgentTest, RemovesWhatWasOnItsWayToTheCaches) {
+  knowOriginals();
   addOriginal("photo-2.jpg", 1, 1);
   EXPECT_TRUE(
       LkFileUtils::replaceFile(library().originalsFolderCaches() + "/photo.jpg", "photo").isData());

@@ -3,6 +3,7 @@
 #include "catalog/ZuFilePaths.h"
 #include "core/HxTimer.h"
 #include "core/LkLogging.h"
+#include "docstore/overlay/OverlayDatabase.h"
 #include "media/OriginalFiles.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
@@ -34,21 +35,29 @@ Promise<void> addStraysP(HxIndexStore& index, Table paths, Table strays) {
     if (!known.contains(path.text())) strays.append(path);
 }
 
-/// Whether a photo in the catalog has the same original in another file, and no photo uses this
-/// file.
-Promise<bool> isThereTwiceP(ZuDocStore& documents, HxIndexStore& index, std::string path) {
+/// Gives a file to a photo that has no file of its own for this original. This is so after the
+/// photo's document was lost and came again from the service. Resolves with whether the catalog has
+/// a photo with this original, and with whether a photo uses the file now.
+Promise<bool, bool> giveBackP(ZuDocStore& documents, HxIndexStore& index, std::string path) {
   const Rows photos = co_await index.queryP("SELECT docId FROM importSource WHERE sha256 == ?",
                                             {HxDigest::digestFile(path, "SHA256").hex});
-  bool isThere = false;
+  Table lacking;
   for (auto [id] : photos.as<std::string_view>()) {
     const auto [photo, state] = co_await documents.docValueOnceP(Document::kAsset, id);
     if (!photo.isTable()) continue;
     for (const OriginalKind* kind : {&kBaseOriginal, &kLatestOriginal})
-      if (existingFileOf(photo.table(), *kind) == path) co_return false;
+      if (existingFileOf(photo.table(), *kind) == path) co_return {true, true};
     const auto other = existingFileOf(photo.table(), kBaseOriginal);
-    isThere = isThere || (other && AppFolders::isOwn(*other));
+    if (!other || !AppFolders::isOwn(*other)) lacking = photo.table();
   }
-  co_return isThere;
+  if (lacking.empty()) co_return {!photos.empty(), false};
+  Table overlay;
+  kBaseOriginal.path.set(overlay, path);
+  kBaseOriginal.record.isInCacheFolder.set(
+      overlay, AppFolders::relativePathIn("spindaraCaches", path).has_value());
+  if (AssetFields::originalStatus.in(lacking)) AssetFields::originalStatus.remove(overlay);
+  co_await documents.editP(Document::kAsset, Document::idOf(lacking), overlay);
+  co_return {true, true};
 }
 
 /// Resolves with the paths of all files that belong to no photo now.
@@ -70,6 +79,22 @@ Promise<Table> findP(ZuDocStore& documents, HxIndexStore& index) {
   co_return strays;
 }
 
+/// After documents were lost, gives their originals back to the photos that the sync has brought
+/// again. Records the others, which have to be imported again: the service doesn't have those
+/// photos.
+Promise<void> reclaimP(ZuDocStore& documents, HxIndexStore& index) {
+  Table unknown;
+  const Table strays = co_await findP(documents, index);
+  for (const Value& stray : strays.items()) {
+    const std::string path = stray.toText();
+    if (!LkFileUtils::exists(path)) continue;
+    const auto [isKnown, isUsed] = co_await giveBackP(documents, index, path);
+    if (!isKnown) unknown.append(path);
+  }
+  co_await documents.setLocalStateP(OverlayDatabase::kUnknownOriginals,
+                                    unknown.empty() ? Value(false) : Value(unknown));
+}
+
 /// Removes the files at these paths, except those that belong to a photo by now.
 Promise<void> removeFilesP(ZuDocStore& documents, HxIndexStore& index, Table paths) {
   for (const Value& stray : paths.items()) {
@@ -79,7 +104,8 @@ Promise<void> removeFilesP(ZuDocStore& documents, HxIndexStore& index, Table pat
         co_await index.queryP("SELECT 1 FROM cacheReferences WHERE md5 == ?", {path});
     if (!claim || !photos.empty() || !LkFileUtils::exists(path)) continue;
     const bool isCached = AppFolders::relativePathIn("spindaraCaches", path).has_value();
-    if (!isCached && !co_await isThereTwiceP(documents, index, path)) continue;
+    const auto [isKnown, isUsed] = co_await giveBackP(documents, index, path);
+    if (isUsed || (!isKnown && !isCached)) continue;
     LkLogging::log("StrayOriginals").info("%s belongs to no photo", path);
     co_await (isCached ? LkFileUtils::remove(path) : LkFileUtils::moveToTrash(path));
   }
@@ -89,6 +115,13 @@ Promise<void> removeFilesP(ZuDocStore& documents, HxIndexStore& index, Table pat
 
 Promise<void> StrayOriginals::removeP() {
   constexpr double kGracePeriod = 5 * 60;
+  const Value unknown = co_await documents_->localStateP(OverlayDatabase::kUnknownOriginals);
+  if (unknown.isTable()) co_return;  // they are being imported
+  if (unknown.isTrue()) {
+    const Value isSyncing = co_await documents_->localStateP("isDoingInitialSync");
+    if (isSyncing == false) co_await reclaimP(*documents_, *index_);
+    co_return;
+  }
   if (!found_) {
     found_ = co_await findP(*documents_, *index_);
     foundAt_ = HxTimer::now();

@@ -9,6 +9,8 @@
 #include "catalog/ZuCatUsers.h"
 #include "core/HxTimer.h"
 #include "core/LkLogging.h"
+#include "docstore/overlay/OverlayDatabase.h"
+#include "import/ImportMessages.h"
 #include "models/AskAgain.h"
 #include "models/Combine.h"
 #include "models/TalAutoImport.h"
@@ -103,6 +105,27 @@ void enableAutoImport(const Ref<Catalog>& catalog) {
   });
 }
 
+/// Imports originals again whose documents were lost before their upload (media/StrayOriginals.h).
+void importUnknownOriginals(const Ref<Catalog>& catalog) {
+  struct Watched {
+    bool isDone = false;
+  };
+  if (std::exchange(catalog->state<Watched>().isDone, true)) return;
+  auto originals = catalog->docStore().localStateB(OverlayDatabase::kUnknownOriginals);
+  originals->onDataB([catalog = catalog.get()](const Value& paths) {
+    if (!paths.isTable()) return;
+    TalZuImportService::importWorker()
+        .requestP(ImportMessages::importFilesAndFolders(catalog->getCatalogId(),
+                                                        catalog->zuUserId(), paths.table(), {}))
+        ->whenResolvedDo([catalog](const Outcome& outcome) {
+          if (outcome.isData())
+            catalog->docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals, false);
+        })
+        ->attachTo(catalog);
+  });
+  catalog->addCloseAction([=] { originals->close(); });
+}
+
 }  // namespace
 
 Behavior<std::optional<std::string>> cantAccessReasonB(Catalog& catalog) {
@@ -131,6 +154,7 @@ OpenLibrary openLibrary(const std::string& libraryId) {
     ZuCatCache::setDownloadOriginalsEnabled(*catalog, wanted.boolean());
   ZuCatUsers::watchCatalogOwnerUserStatus(*catalog);
   enableAutoImport(catalog);
+  importUnknownOriginals(catalog);
 
   auto model = make<HxModel>(libraryB(catalog));
   auto& counts = Universe::current().state<OpenLibraries>().counts;

@@ -1,8 +1,9 @@
 // The pictures of two people on four devices, one of which they share: imported from cards that are
 // wiped once the app has them, taken with the app's camera, copied, deleted and purged, while
-// networks, disks, devices and the service fail, and devices go back to their backups. No screen
-// ever shows the picture of another photo. In the end each photo that nobody has deleted is on
-// every device, with its own original; also when those have purged all that they may.
+// networks, disks, devices and the service fail, databases are damaged, and devices go back
+// to their backups. No screen ever shows the picture of another photo. In the
+// end each photo that nobody has deleted is on every device, with its own original; also when those
+// have purged all that they may.
 //
 // In every third history the service goes back to its backups, too. Then the devices don't agree in
 // the end, but each original is still on one of them or on the service.
@@ -11,6 +12,7 @@
 // --gtest_filter='OriginalsHistory*'
 
 #include <filesystem>
+#include <fstream>
 
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -293,7 +295,7 @@ struct OriginalsHistory : AppFixture {
           << "the only original of " << widths[digest] << " is lost" << when;
   }
 
-  enum class Then : uint8_t { nothing, losesPower, isBackedUp, isRestored };
+  enum class Then : uint8_t { nothing, losesPower, isBackedUp, isRestored, isDamaged };
   void restart(Person& person, Then then) {
     person.kept.reset();
     person.app.device.in([&] {
@@ -312,10 +314,42 @@ struct OriginalsHistory : AppFixture {
       forgetWhatIsOnlyOnDevices();
       for (const auto& entry : fs::directory_iterator(disk.root())) fs::remove_all(entry);
       fs::copy(backup, disk.root(), fs::copy_options::recursive);
+    } else if (then == Then::isDamaged) {
+      damage(disk, backup);
     }
     person.app.device.start();
     person.app.startAnew();
     listen(person);
+  }
+  static std::string homeOf(const sim::Disk& disk) {
+    const std::string& documents = disk.folders().paths.at("spindaraDocuments");
+    return documents.substr(0, documents.find('/', disk.root().size() + 1));
+  }
+  /// Damages one of the library's databases.
+  void damage(const sim::Disk& disk, const fs::path& backup) {
+    const std::string folder =
+        disk.folders().paths.at("spindaraDocuments") + "/" + catalogId + "/Catalog.zucat/";
+    const std::string path = folder + std::array{"database", "database", "index"}[pick(3)];
+    if (!fs::exists(path)) return;
+    constexpr uint64_t kPage = 4096;
+    const uint64_t at = pick(fs::file_size(path) / kPage + 1) * kPage;
+    const size_t kind = pick(5);
+    tell("  " + path.substr(folder.size()) + " " + std::to_string(kind) + " " + std::to_string(at));
+    if (kind == 0) {
+      for (const char* ending : {"", "-wal", "-shm"}) fs::remove(path + ending);
+    } else if (kind == 1) {
+      fs::resize_file(path, at + pick(kPage));
+    } else if (kind == 2 && fs::exists(backup)) {
+      // A backup is copied over the newer files.
+      for (const auto& entry : fs::directory_iterator(backup))
+        if (entry.path().filename().string().starts_with("home"))
+          fs::copy(entry, homeOf(disk),
+                   fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+    } else {
+      std::fstream file(path, std::ios::in | std::ios::out);
+      file.seekp(static_cast<std::streamoff>(at));
+      file << std::string(kPage * (1 + pick(3)), kind == 3 ? 'x' : '\0');
+    }
   }
   /// Whoever goes back to a backup may lose what came since, unless the service has all of it.
   void forgetWhatIsOnlyOnDevices() {
@@ -376,8 +410,8 @@ struct OriginalsHistory : AppFixture {
       process.disk().faults.room =
           std::array{sim::Disk::kEndless, kGibibyte, uint64_t{pick(200000)}}[pick(3)];
     } else if (kind < 18) {
-      const size_t then = pick(4);
-      tell(std::array{"killed", "loses power", "is backed up", "is restored"}[then]);
+      const size_t then = pick(5);
+      tell(std::array{"killed", "loses power", "is backed up", "is restored", "is damaged"}[then]);
       restart(person, Then(then));
     } else if (kind < 20) {
       tell("somebody else gets the tablet");

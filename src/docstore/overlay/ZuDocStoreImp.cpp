@@ -5,17 +5,15 @@
 #include "core/LkTableUtils.h"
 #include "core/Universe.h"
 #include "database/HxSQLiteUtils.h"
-#include "docstore/DocStoreKind.h"
 #include "docstore/HxZuDocStorePath.h"
 #include "docstore/Nesting.h"
 #include "docstore/PageRequest.h"
 #include "docstore/overlay/EditRebase.h"
 #include "docstore/overlay/LocalOverlay.h"
+#include "docstore/overlay/OverlayDatabase.h"
 #include "docstore/overlay/ZuDocStoreArguments.h"
-#include "platform/Files.h"
 #include "platform/LkDeviceUtils.h"
 #include "util/LkDate.h"
-#include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 #include "util/brisko.h"
 
@@ -26,77 +24,45 @@ namespace {
 using LocalOverlay::areEqual;
 using LocalOverlay::Marks;
 
-/// The schema of the database. Never change the text of a stored table: the store would refuse
-/// every existing database, because the edits in it may not be dropped.
-LkDatabaseSchema schema() {
-  LkDatabaseSchema schema("1.0");
-  schema.useWAL().useAlone();
-  schema.addTable("CREATE TABLE localState( name UNIQUE NOT NULL, dataType, value )");
-  schema.addTable(
-      "CREATE TABLE documents( docId UNIQUE NOT NULL, docType, changeCounter, lockCount NOT NULL "
-      "DEFAULT 0, embargoedServerValue, serverBaseValue, localOverlay )");
-  schema.addTable("CREATE TEMPORARY TABLE TEMP_docIds( docId )");
-  schema.addIndex("CREATE INDEX localState_name ON localState( name )");
-  schema.addIndex("CREATE INDEX documents_changeCounter ON documents( changeCounter )");
-  return schema;
-}
-
 /// The columns that a document is read from, after its id and its change counter.
 constexpr std::string_view kColumns = "docType, serverBaseValue, localOverlay";
 
-/// Statements that read all tables and indexes.
-constexpr const char* kReadAll[] = {"SELECT * FROM schemaVersion",
-                                    "SELECT * FROM documents",
-                                    "SELECT docId FROM documents ORDER BY docId",
-                                    "SELECT changeCounter FROM documents ORDER BY changeCounter",
-                                    "SELECT * FROM localState",
-                                    "SELECT name FROM localState ORDER BY name"};
-
-bool isDamaged(const std::string& path) {
-  try {
-    HxSQLiteDatabase database(path);
-    database.useAlone();
-    for (const char* sql : kReadAll) database.prepare(sql).run();
-  } catch (const HxSQLiteError& error) {
-    if (error.isDamaged()) return true;
-    if (!error.isMisfit()) throw;  // a database without these tables isn't damaged
-  }
-  return false;
-}
-
-/// Puts a damaged database aside if the service has everything in it, so that a new one takes its
-/// place. This is so for a user, who couldn't sign in any more, and for a catalog that was never
-/// open on this device. Any other catalog has more than the folder of its documents, such as
-/// originals, and may have edits that the service doesn't have.
-void replaceIfDamaged(const std::string& path) {
-  const std::string folder = LkPathUtils::parent(path);
-  if (Files::current().list(LkPathUtils::parent(folder)).size() > 1) return;
-  if (!LkFileUtils::exists(path) || !isDamaged(path)) return;
-  const Outcome moved =
-      LkFileUtils::moveToUniquelyNamedFile(path, LkPathUtils::child(folder, "unreadable database"));
-  const std::string place = moved.valuesOrThrow()[0].toText();
-  for (const char* ending : {"-wal", "-shm"}) (void)LkFileUtils::remove(path + ending);
-  LkLogging::log("ZuDocStoreImp").error("A damaged database is now in %s", place);
-}
-
 Ref<LkDatabase> openDatabase(std::string_view storeId) {
-  std::string path(storeId);
-  if (const Value file = ZuDocStoreImp::fileOf(storeId); file.isText()) {
-    path = file.text();
-    HxZuDocStorePath::dirPathForCatalogId(Uuid(storeId));
-    replaceIfDamaged(path);
-    prepareDocStorePath(DocStoreKind::overlay, path);
-  }
-  LkLogging::log("ZuDocStoreImp").info("dbPath = %s", path);
-  return make<LkDatabase>(path, schema());
+  const Value file = ZuDocStoreImp::fileOf(storeId);
+  if (!file.isText()) return OverlayDatabase::open(std::string(storeId));
+  HxZuDocStorePath::dirPathForCatalogId(Uuid(storeId));
+  return OverlayDatabase::open(file.toText());
 }
 
 Value encoded(const Value& table) {
   if (table.isAbsent()) return {};
   return make<DataBlob>(SharedBytes(brisko::encode(table)));
 }
-Value decoded(const HxSQLiteStatement& row, int column) {
+
+/// Raised for a document whose bytes are damaged, in a database that SQLite can read.
+struct UnreadableDocument final : Error {
+  using Error::Error;
+};
+
+Value decoded(const HxSQLiteStatement& row, int column) try {
   return row.isNull(column) ? Value() : Value(brisko::decode(row.text(column))[0].table());
+} catch (const Error& error) {
+  throw UnreadableDocument(error.message());
+}
+
+/// Returns the result of `work`, which uses the database. If the file turns out to be damaged, it
+/// is replaced when it is opened next.
+template <class F>
+auto reportingDamage(const LkDatabase& database, F&& work) {
+  try {
+    return work();
+  } catch (const UnreadableDocument&) {
+    OverlayDatabase::reportDamage(database.path());
+    throw;
+  } catch (const HxSQLiteError& error) {
+    if (error.isDamaged()) OverlayDatabase::reportDamage(database.path());
+    throw;
+  }
 }
 
 /// Logs a message. Photos and shared spaces, which matter most, also have logs of their own.
@@ -133,12 +99,14 @@ ZuDocStoreImp::ZuDocStoreImp(std::string_view storeId) : database_(openDatabase(
   currentChangeCounterB_->set(docChangeCounter());
   addCloseTarget(database_);
   addCloseTarget(currentChangeCounterB_.get());
+  if (fileOf(storeId).isText() && localState(OverlayDatabase::kUnknownOriginals).isAbsent())
+    setLocalState(OverlayDatabase::kUnknownOriginals, true);
   HxCloseSupport::mustCloseAtThreadTermination(this);
   HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
 }
 
 void ZuDocStoreImp::change(const std::function<void()>& work) {
-  lineage_.change(work);
+  reportingDamage(*database_, [&] { lineage_.change(work); });
   LkLogging::log("ZuDocStoreImp :: changedDocs").info("newChangeCounter = %s", docChangeCounter());
   currentChangeCounterB_->set(docChangeCounter());
 }
@@ -178,7 +146,7 @@ Table ZuDocStoreImp::Row::document(std::string_view docId) const {
 Values ZuDocStoreImp::docValue(std::string_view docType, std::string_view docId,
                                bool separateValues) {
   checkAddress("ZuDocStoreImp:docValue", docType, docId);
-  std::optional<Row> row = findRow(docId);
+  std::optional<Row> row = reportingDamage(*database_, [&] { return findRow(docId); });
   if (row && row->docType != docType) row.reset();  // treated as missing
   if (separateValues) {
     if (!row) return {Value(), Value()};
@@ -193,9 +161,12 @@ Values ZuDocStoreImp::docValue(std::string_view docType, std::string_view docId,
 }
 
 Table ZuDocStoreImp::changedDocs(const Table& args) {
-  return PageRequest("ZuDocStoreImp", args)
-      .pageOf(*database_, {.columns = kColumns},
-              [](const HxSQLiteStatement& row) { return readRow(row).document(row.text(0)); });
+  auto documentIn = [&](const HxSQLiteStatement& row) {
+    return reportingDamage(*database_, [&] { return readRow(row).document(row.text(0)); });
+  };
+  return reportingDamage(*database_, [&] {
+    return PageRequest("ZuDocStoreImp", args).pageOf(*database_, {.columns = kColumns}, documentIn);
+  });
 }
 
 // Local edits.
@@ -458,13 +429,14 @@ void ZuDocStoreImp::resolveConflict(std::string_view docType, std::string_view d
 // Local state.
 
 Value ZuDocStoreImp::localState(std::string_view name) {
-  return database_->encodeResults(
-      "SELECT value, dataType FROM localState WHERE name == ?",
-      [](HxSQLiteStatement& row) {
-        if (!row.step()) return Value();
-        return HxSQLiteUtils::sqliteValueAndTypeToValue(row.value(0), row.value(1));
-      },
-      name);
+  auto read = [](HxSQLiteStatement& row) {
+    if (!row.step()) return Value();
+    return HxSQLiteUtils::sqliteValueAndTypeToValue(row.value(0), row.value(1));
+  };
+  return reportingDamage(*database_, [&] {
+    return database_->encodeResults("SELECT value, dataType FROM localState WHERE name == ?", read,
+                                    name);
+  });
 }
 
 Behavior<Value> ZuDocStoreImp::localStateB(const std::string& name) {
@@ -483,9 +455,12 @@ void ZuDocStoreImp::setLocalState(const std::string& name, const Value& value) {
   // the disk awake.
   if (!value.isAbsent() && localState(name) == value) return;
   auto coded = HxSQLiteUtils::valueToSqliteValueAndType(value);
-  database_->withTransactionDo([&] {
-    database_->exec("INSERT OR REPLACE INTO localState( name, dataType, value ) VALUES( ?, ?, ? )",
-                    name, coded.dataType, coded.value);
+  reportingDamage(*database_, [&] {
+    database_->withTransactionDo([&] {
+      database_->exec(
+          "INSERT OR REPLACE INTO localState( name, dataType, value ) VALUES( ?, ?, ? )", name,
+          coded.dataType, coded.value);
+    });
   });
   if (VariableBehavior state = localStateBehaviors_.find(name)) state->set(value);
 }

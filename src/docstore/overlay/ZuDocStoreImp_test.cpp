@@ -1,6 +1,8 @@
 #include "docstore/overlay/ZuDocStoreImp.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
 
 #include "core/Format.h"
 #include "core/HostDebugger.h"
@@ -10,11 +12,13 @@
 #include "testing/Documents.h"
 #include "testing/ErrorOf.h"
 #include "testing/KilledProcess.h"
+#include "testing/Seeds.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
 namespace {
 
+namespace fs = std::filesystem;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -189,6 +193,70 @@ TEST_F(ZuDocStoreImpTest, PassesOverDamagedDocuments) {
   EXPECT_EQ(page[1].table()["_docId"], idOf(3));
   page = store->changedDocs({{"fromChangeCounter", page["continueFrom"]}, {"limit", 1}});
   EXPECT_EQ(onOneLine(page), "{continueFrom = 5,}");
+}
+
+// Whatever happens to the file, the store opens again with all documents that are still in it.
+TEST_F(ZuDocStoreImpTest, KeepsTheDocumentsThatDamageHasLeft) {
+  std::string told;
+  runSeeds(20, told, [&](uint64_t seed) {
+    std::mt19937_64 random(seed);
+    auto pick = [&](uint64_t count) { return random() % count; };
+    const std::string catalog = idOf(static_cast<int64_t>(seed));
+    const std::string path = ZuDocStoreImp::fileOf(catalog).toText();
+    store = make<ZuDocStoreImp>(catalog);
+    const auto count = static_cast<int64_t>(1 + pick(300));
+    std::map<int64_t, std::string> before;
+    for (int64_t n = 1; n <= count; n++) {
+      edit(idsOf(n, n), "{title = " + std::to_string(n) + "}");
+      if (pick(3) == 0) store->setServerValue("asset", idOf(n), {{"stars", n}});
+      before[n] = at(n);
+      // Nobody can notice damage inside a long text.
+      if (pick(20) != 0) continue;
+      edit(idsOf(n, n), "{caption = \"" + std::string(pick(20000), 'c') + "\"}");
+      before.erase(n);
+    }
+    store->setLocalState("position", "far");
+    const bool isKilled = pick(2) == 0;  // then the latest edits are in the write-ahead log
+    const std::string log = path + "-wal";
+    if (isKilled)
+      for (const std::string& file : {path, log}) fs::copy_file(file, file + ".killed");
+    store->close();
+    if (isKilled)
+      for (const std::string& file : {path, log}) fs::rename(file + ".killed", file);
+
+    constexpr uint64_t kPage = 4096;
+    const uint64_t pages = fs::file_size(path) / kPage + 1;
+    const uint64_t first = pick(pages), damaged = std::min(pages - first, 1 + pick(3));
+    uint64_t lostPages = damaged;
+    if (pick(4) == 0) {
+      lostPages = pages - first;
+      fs::resize_file(path, first * kPage + pick(kPage));
+      told = "cut off after " + std::to_string(first) + " pages";
+    } else {
+      std::fstream file(path, std::ios::in | std::ios::out);
+      file.seekp(static_cast<std::streamoff>(first * kPage));
+      file << std::string(damaged * kPage, pick(2) == 0 ? 'x' : '\0');
+      told = std::to_string(damaged) + " pages from " + std::to_string(first);
+    }
+
+    store = make<ZuDocStoreImp>(catalog);
+    // A document may be damaged although SQLite can read it. The store learns that from its
+    // readers.
+    for (int64_t n = 1; n <= count; n++) (void)errorOf([&] { (void)at(n); });
+    store->close();
+    store = make<ZuDocStoreImp>(catalog);
+    uint64_t lost = 0;
+    for (int64_t n = 1; n <= count; n++) {
+      const std::string now = at(n);
+      lost += now == "nil {} | {}" ? 1 : 0;
+      if (now != "nil {} | {}" && before.contains(n)) EXPECT_EQ(now, before[n]);
+    }
+    EXPECT_LE(lost, lostPages * 60);  // as many as fit on these pages
+    const bool isReplaced = fs::exists(fs::path(path).parent_path() / "unreadable database");
+    EXPECT_EQ(store->localState("position"), isReplaced ? Value() : Value("far"));
+    edit(idsOf(1, count), "{title = 0}");
+    store->close();
+  });
 }
 
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {

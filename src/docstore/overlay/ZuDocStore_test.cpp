@@ -156,9 +156,10 @@ TEST_F(ZuDocStoreTest, HaltsAlsoWhenItCouldNotOpen) {
   outcomeOf(store->docChangeCounterP());
   store->close();
   world.runFor(1);
-  std::ofstream(path) << std::string(5000, 'x');
+  std::filesystem::remove(path);
+  std::filesystem::create_directory(path);
   store = make<ZuDocStore>(kCatalog);
-  EXPECT_THAT(at(store), HasSubstr("file is not a database"));
+  EXPECT_THAT(at(store), HasSubstr("unable to open database file"));
   EXPECT_EQ(outcomeOf(store->halt()), "data, " + path);
   std::filesystem::remove(path);
   world.runFor(2);
@@ -330,12 +331,13 @@ TEST_F(ZuDocStoreTest, FollowsDocumentsOnceTheirFileIsMended) {
   store->close();
   world.runFor(1);
   std::filesystem::rename(path, path + ".saved");
-  std::ofstream(path) << std::string(5000, 'x');
+  std::filesystem::create_directory(path);
   store = make<ZuDocStore>(kCatalog);
   Behavior document = store->docValueB("asset", kDoc);
   Behavior field = store->fieldValueB("asset", kDoc, "n");
   world.runFor(1);
-  EXPECT_THAT(document->errorNow(), HasSubstr("file is not a database"));
+  EXPECT_THAT(document->errorNow(), HasSubstr("unable to open database file"));
+  std::filesystem::remove(path);
   std::filesystem::rename(path + ".saved", path);
   world.runFor(2);
   field = store->fieldValueB("asset", kDoc, "n");
