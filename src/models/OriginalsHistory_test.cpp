@@ -1,7 +1,7 @@
 // The pictures of two people on four devices, one of which they share: imported from cards that are
 // wiped once the app has them, taken with the app's camera, copied, deleted and purged, while
-// networks, disks, devices and the service fail, databases are damaged, and devices go back
-// to their backups. No screen ever shows the picture of another photo. In the
+// networks, disks, devices and the service fail, databases are damaged, and devices move their
+// folders or go back to their backups. No screen ever shows the picture of another photo. In the
 // end each photo that nobody has deleted is on every device, with its own original; also when those
 // have purged all that they may.
 //
@@ -295,7 +295,7 @@ struct OriginalsHistory : AppFixture {
           << "the only original of " << widths[digest] << " is lost" << when;
   }
 
-  enum class Then : uint8_t { nothing, losesPower, isBackedUp, isRestored, isDamaged };
+  enum class Then : uint8_t { nothing, losesPower, isBackedUp, isRestored, isDamaged, isMoved };
   void restart(Person& person, Then then) {
     person.kept.reset();
     person.app.device.in([&] {
@@ -314,8 +314,13 @@ struct OriginalsHistory : AppFixture {
       forgetWhatIsOnlyOnDevices();
       for (const auto& entry : fs::directory_iterator(disk.root())) fs::remove_all(entry);
       fs::copy(backup, disk.root(), fs::copy_options::recursive);
+      const std::string home = homeOf(disk);
+      for (const auto& entry : fs::directory_iterator(disk.root()))
+        if (entry.path().filename().string().starts_with("home")) fs::rename(entry, home);
     } else if (then == Then::isDamaged) {
       damage(disk, backup);
+    } else if (then == Then::isMoved) {
+      disk.moveHome();
     }
     person.app.device.start();
     person.app.startAnew();
@@ -410,8 +415,9 @@ struct OriginalsHistory : AppFixture {
       process.disk().faults.room =
           std::array{sim::Disk::kEndless, kGibibyte, uint64_t{pick(200000)}}[pick(3)];
     } else if (kind < 18) {
-      const size_t then = pick(5);
-      tell(std::array{"killed", "loses power", "is backed up", "is restored", "is damaged"}[then]);
+      const size_t then = pick(6);
+      tell(std::array{"killed", "loses power", "is backed up", "is restored", "is damaged",
+                      "is moved"}[then]);
       restart(person, Then(then));
     } else if (kind < 20) {
       tell("somebody else gets the tablet");

@@ -10,6 +10,7 @@
 #include "docstore/PageRequest.h"
 #include "docstore/overlay/EditRebase.h"
 #include "docstore/overlay/LocalOverlay.h"
+#include "docstore/overlay/MovedOriginals.h"
 #include "docstore/overlay/OverlayDatabase.h"
 #include "docstore/overlay/ZuDocStoreArguments.h"
 #include "platform/LkDeviceUtils.h"
@@ -99,10 +100,38 @@ ZuDocStoreImp::ZuDocStoreImp(std::string_view storeId) : database_(openDatabase(
   currentChangeCounterB_->set(docChangeCounter());
   addCloseTarget(database_);
   addCloseTarget(currentChangeCounterB_.get());
-  if (fileOf(storeId).isText() && localState(OverlayDatabase::kUnknownOriginals).isAbsent())
-    setLocalState(OverlayDatabase::kUnknownOriginals, true);
+  if (fileOf(storeId).isText()) correctPaths(storeId);
   HxCloseSupport::mustCloseAtThreadTermination(this);
   HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
+}
+
+constexpr const char* kChangeOverlay = R"(
+    UPDATE documents SET changeCounter = incrementChangeCounter(), localOverlay = ?
+    WHERE docId == ?)";
+
+/// The local state with the folders to which the documents' paths belong.
+constexpr const char* kFolders = "folders";
+
+void ZuDocStoreImp::correctPaths(std::string_view storeId) try {
+  const std::string folders = MovedOriginals::folders();
+  const Value before = localState(kFolders);
+  if (before == folders) return;
+  if (before.isText()) {
+    const auto moved = MovedOriginals::findIn(*database_, storeId, before.toText());
+    if (!moved.empty())
+      change([&] {
+        for (const auto& [docId, localOverlay] : moved)
+          database_->exec(kChangeOverlay, encoded(localOverlay), docId);
+      });
+  } else {
+    setLocalState(OverlayDatabase::kUnknownOriginals, true);
+  }
+  setLocalState(kFolders, folders);
+} catch (const Error& error) {
+  const auto* damage = dynamic_cast<const HxSQLiteError*>(&error);
+  if (damage && damage->isDamaged()) throw;
+  // A full disk mustn't keep the user from the photos. The next start tries again.
+  LkLogging::log("ZuDocStoreImp").error("Can't correct the paths: %s", error.message());
 }
 
 void ZuDocStoreImp::change(const std::function<void()>& work) {
@@ -230,10 +259,6 @@ void ZuDocStoreImp::applyEdit(const Edit& edit) {
     mergeInto(docId.text(), edit.docType, edit.overlay, Edits::keep);
   }
 }
-
-constexpr const char* kChangeOverlay = R"(
-    UPDATE documents SET changeCounter = incrementChangeCounter(), localOverlay = ?
-    WHERE docId == ?)";
 
 void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_view> docType,
                               const Table& overlay, Edits edits) {

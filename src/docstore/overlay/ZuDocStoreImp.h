@@ -170,6 +170,10 @@ class ZuDocStoreImp final : public Closeable {
 
   void logConflict(const Value& entry);
 
+  /// If the app's folders have moved since the store was opened last, corrects the paths in its
+  /// documents; see MovedOriginals.h.
+  void correctPaths(std::string_view storeId);
+
   /// Runs the work in a transaction, then notifies the watchers.
   void change(const std::function<void()>& work);
 

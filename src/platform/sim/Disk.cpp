@@ -213,9 +213,8 @@ Disk::Disk()
         if (!mkdtemp(pattern.data())) throw DiskError("make", pattern, errno);
         return pattern;
       }()),
-      places_{.environment = [home = root_ + "/home",
-                              temp = root_ + "/temp"](const char* name) -> const char* {
-                if (std::string_view(name) == "HOME") return home.c_str();
+      places_{.environment = [this, temp = root_ + "/temp"](const char* name) -> const char* {
+                if (std::string_view(name) == "HOME") return home_.c_str();
                 if (std::string_view(name) == "TMPDIR") return temp.c_str();
                 return nullptr;
               },
@@ -295,6 +294,14 @@ void Disk::losePower() {
       fs::resize_file(path, write.fileSize);
     }
   }
+}
+
+void Disk::moveHome() {
+  losePower();  // what isn't synced has the old paths
+  const std::string before = std::exchange(home_, home_ + "'");
+  fs::rename(before, home_);
+  folders_ = places_.find();
+  files_ = LinuxFiles(places_.trash());
 }
 
 std::unique_ptr<File> Disk::openToRead(const std::string& path) {

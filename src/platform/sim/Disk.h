@@ -50,6 +50,10 @@ class Disk final : public Files {
   /// aren't restored.) Databases must be closed first.
   void losePower();
 
+  /// Gives the user's home folder another path, as when a phone is restored from a backup. No
+  /// process may be running.
+  void moveHome();
+
   std::unique_ptr<File> openToRead(const std::string& path) override;
   std::unique_ptr<File> openToAppend(const std::string& path) override;
   std::unique_ptr<File> makeDraft(const std::string& folder) override;
@@ -91,6 +95,7 @@ class Disk final : public Files {
   void renamed(const std::string& from, const std::string& to, const std::string& replaced);
 
   std::string root_;
+  std::string home_ = root_ + "/home";
   LinuxFolders places_;
   StandardFolders folders_;
   LinuxFiles files_;
