@@ -469,6 +469,7 @@ TEST_F(WholeAppTest, SaysWhatAWebLinkWaitsFor) {
     const int fault = hasNetwork ? cloud.faults().add({.losesRequest = true}) : 0;
     const size_t last = phone.models().size() - 1;
     const Screen links[] = {ask(last - 1, "shareAlbum", {album}), ask(last, "shareAlbumUrl", {})};
+    settle(300);  // for two requests that time out, and the pause between them
     for (const Screen& screen : {adding, settings}) screen.shows(reason);
     for (const Screen& link : links) EXPECT_THAT(link.text(), Not(HasSubstr("http")));
     phone.device.process->reachability().set("wifi");
