@@ -79,10 +79,16 @@ void mapComment(const Table& comment, Emit& emit) {
 }
 
 void mapFavoriteActivity(const Table& asset, Emit& emit) {
+  constexpr Field<Text> kUpdatedOnService{"_serverProvidedMetadata", "updated"};
   if (Document::isDeleted(asset) || !IndexTables::hasThumbnail(asset)) return;
-  if (auto favorites = AssetFields::favorites.in(asset))
-    for (auto [user, since] : *favorites)
-      if (since.isText()) emit(user, since, AssetFields::importedBy.in(asset));
+  auto favorites = AssetFields::favorites.in(asset);
+  if (!favorites) return;
+  // The time comes from the clock of that user's device, which may be ahead by years. Whoever had
+  // seen such an event would be told of no other for as long, because all others would be older.
+  const Text latest = kUpdatedOnService.in(asset).value_or("9999");
+  for (auto [user, since] : *favorites)
+    if (since.isText())
+      emit(user, std::min(since.text(), latest), AssetFields::importedBy.in(asset));
 }
 
 void mapNewAssetActivity(const Table& asset, Emit& emit) {
@@ -114,6 +120,7 @@ IndexTables::Definition IndexTables::ofSharing() {
                       "author_last_name, author_full_name, author_id )",
                   .map = &mapComment},
                  {.sql = "CREATE TABLE favorite_activity( userId, activityDate, importedBy )",
+                  .mapVersion = "2",
                   .map = &mapFavoriteActivity},
                  {.sql = "CREATE TABLE new_asset_activity( userId, activityDate )",
                   .map = &mapNewAssetActivity}},

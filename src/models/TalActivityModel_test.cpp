@@ -69,6 +69,29 @@ TEST_F(TalActivityModelTest, CountsWhatNobodyHasSeen) {
   feed->close();
 }
 
+TEST_F(TalActivityModelTest, TellsWhatIsNewThoughSomebodysClockIsAhead) {
+  const std::string ann(32, 'a'), ben(32, 'b');
+  auto badge = TalActivityModel::makeActivityBadgeModel(catalog->shared());
+  auto feed = TalActivityModel::makeActivityViewModel(catalog->shared());
+  catalog->shared()->docStore().setServerValueP(
+      "asset", addPhoto("2012-01-01T10:00:00"),
+      {{"captureDate", "2012-01-01T10:00:00"},
+       {"width", 3},
+       {"height", 2},
+       {"favorites", Table{{ann, "2031-02-01T10:00:00.000Z"}}},
+       {"_serverProvidedMetadata", Table{{"updated", "2013-02-01T10:00:00.000000Z"}}}},
+      Table{{"clearLocalOverlay", true}});
+  EXPECT_EQ(shown(badge), "1");
+  const Table row = feed->valueB->valueNow().table()["activityData"].table()[1].table();
+  EXPECT_EQ(row["timestamp"], "February 01, 2013");
+  (void)feed->events.find("markAsViewed")->second(Values{row["id"]});
+  EXPECT_EQ(shown(badge), "nil");
+  added(ben, 1, "2013-02-01T12:00:00Z");
+  EXPECT_EQ(shown(badge), "1");
+  badge->close();
+  feed->close();
+}
+
 TEST_F(TalActivityModelTest, TellsItInSentencesWhateverPeopleAreCalled) {
   auto users = [](std::initializer_list<const char*> names) {
     Table list;
