@@ -84,8 +84,9 @@ std::string relative(std::string_view stamp, Older older, const Style& style) {
     const double count = std::floor(*age / unit.seconds + 0.5);
     return count <= 1 && unit.one ? fromZString(unit.one) : fromZString(unit.several, count);
   };
-  constexpr double kJustNow = 5;
-  if (*age < 0) return fromZString(style.future);
+  // Times come from the service and from other devices, whose clocks differ from this one.
+  constexpr double kClocksDiffer = kDay, kJustNow = 5;
+  if (*age < -kClocksDiffer) return fromZString(style.future);
   if (*age < kJustNow) return fromZString(style.justNow);
   if (*age < kMinute) return counted(style.second);
   if (*age < 55 * kMinute) return counted(style.minute);

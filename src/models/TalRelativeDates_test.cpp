@@ -15,7 +15,8 @@ TEST_F(TalRelativeDatesTest, TellWhatPeopleWouldSay) {
     double age;
     const char *shortText, *longText;
     Older older = Older::dated;
-  } cases[] = {{-2, "not yet", "not yet"},
+  } cases[] = {{-2 * kDay, "not yet", "not yet"},
+               {-2, "just now", "just now"},
                {3, "just now", "just now"},
                {61, "1m", "1 minute ago"},
                {90, "2m", "2 minutes ago"},
