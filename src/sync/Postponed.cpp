@@ -10,7 +10,7 @@ namespace talvo {
 namespace {
 
 constexpr double kLongest = 30;
-constexpr double kLongestAfterRefusal = 600;
+constexpr double kLongestIfLasting = 600;
 
 }  // namespace
 
@@ -19,12 +19,12 @@ double nextPause(double pause, double longest) {
 }
 
 void Postponed::add(const std::string& id, int64_t changeCounter, std::string failure,
-                    bool isRefused) {
+                    bool isLasting) {
   auto [found, isNew] = entries_.try_emplace(id);
   Entry& entry = found->second;
   // The document may have waited longer than its pause. But hours without a network don't count.
   const double waited = isNew ? 0 : std::min(HxTimer::now() - entry.failedAt, kLongest);
-  const double longest = isRefused ? kLongestAfterRefusal : kLongest;
+  const double longest = isLasting ? kLongestIfLasting : kLongest;
   entry = {changeCounter, nextPause(std::max(entry.pause, waited), longest), HxTimer::now(),
            std::move(failure)};
 }

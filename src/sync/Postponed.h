@@ -1,10 +1,10 @@
 #pragma once
 
 // The documents of a catalog that couldn't be uploaded, and when to retry each of them: first after
-// 3 seconds, then each time after a pause half as long again, up to 30 seconds. If the service has
-// refused the document, up to ten minutes: it may refuse thousands, for example when the user's
-// storage is full. Other documents are uploaded meanwhile. All this is only in memory: after a
-// restart of the app, every document is tried at once.
+// 3 seconds, then each time after a pause half as long again, up to 30 seconds. If the failure is
+// likely to last, up to ten minutes: the service may refuse thousands of documents, for example
+// when the user's storage is full. Other documents are uploaded meanwhile. All this is only in
+// memory: after a restart of the app, every document is tried at once.
 //
 //   postponed.add(albumId, changeCounter, "Input Validation Error");
 //   index->queryP("... WHERE docId NOT IN ( SELECT docId FROM TEMP_ids )", {}, postponed.ids());
@@ -27,7 +27,7 @@ class Postponed {
   /// Records that an upload of the document failed. `changeCounter` is the document's after that.
   /// Any later write to the document ends the pause, also one that has nothing to upload.
   void add(const std::string& id, int64_t changeCounter, std::string failure,
-           bool isRefused = false);
+           bool isLasting = false);
   void remove(std::string_view id);
   /// Returns whether the document is postponed, and still has this change counter.
   bool has(std::string_view id, int64_t changeCounter) const;

@@ -69,6 +69,7 @@ class UploadPass final : public Object {
     const int order;
     Table before;
     bool isRefused = false;
+    bool isLasting = false;  // whether the failure is likely to last
     Ref<ErrorCapture> capture;
   };
 
@@ -118,6 +119,10 @@ class UploadPass final : public Object {
   Promise<void> handleFailureP(Ref<Upload> upload, Result failure) {
     if (failure.errorCode() == "hx_err_timeout") timeouts_++;
     upload->isRefused = failure.isRefusal();
+    // If the service fails to store a photo's pictures, they would be sent again all day, at the
+    // expense of the user's data plan.
+    const bool isLarge = upload->order >= HxZuSyncConstants::kAssetPreviewPixels;
+    upload->isLasting = upload->isRefused || (isLarge && failure.httpStatus >= 500);
     if (failure.httpStatus == 0) co_return;
     // A comment can't be reloaded: it has no URL before it has been sent. It never changes
     // afterwards.
@@ -218,7 +223,7 @@ class UploadPass final : public Object {
       co_return;
     }
     context_.state->postponed.add(upload->id, Document::changeCounter.in(after).value_or(0),
-                                  kUploadsFailed, upload->isRefused);
+                                  kUploadsFailed, upload->isLasting);
   }
 
   const Context context_;

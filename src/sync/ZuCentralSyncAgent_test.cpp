@@ -331,6 +331,18 @@ TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsWhatTheServiceKeepsRefusing) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, SeldomSendsPicturesThatTheServiceFailsToStore) {
+  cloud.faults().add(refusal("PUT", "*/renditions/*", 500, "", 1'000'000));
+  phone.import("2012-05-02T08:07:06");
+  settle(3600);
+  requests.clear();
+  settle(3600);
+  EXPECT_LT(requestsWith("PUT").size(), 10);
+  cloud.faults() = {};
+  settle(700);
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
 TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsRefusedDeletionsAndPlacesInAlbums) {
   const std::string norway = createAlbum("Norway"), italy = createAlbum("Italy");
   std::string photos[4];
