@@ -7,6 +7,7 @@
 #include "documents/Document.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
+#include "runtime/HxCapabilities.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkJsonEncoder.h"
 
@@ -104,9 +105,19 @@ Behavior<Value, Value> ZuCatSyncStatus::uploadingToZuProgressB(Catalog& catalog)
                  ZuUserSettings::getPendingUploadCountB(catalog.zuUser(), catalog.getCatalogId())});
 }
 
+constexpr const char* kIsDoingInitialSync = "isDoingInitialSync";
+
 Behavior<bool> ZuCatSyncStatus::hasCompletedInitialSyncB(Catalog& catalog) {
-  return catalog.docStore().localStateB("isDoingInitialSync")->mapB([](Value isDoingIt) {
+  return catalog.docStore().localStateB(kIsDoingInitialSync)->mapB([](Value isDoingIt) {
     return isDoingIt != true;
+  });
+}
+
+Behavior<bool> ZuCatSyncStatus::hasEverSyncedB(Catalog& catalog) {
+  if (HxCapabilities::getCapability("ZuDocStore.disable"))
+    return Behavior<bool>(LkReactive::constantB({true}));
+  return catalog.docStore().localStateB(kIsDoingInitialSync)->mapB([](Value isDoingIt) {
+    return isDoingIt == false;
   });
 }
 

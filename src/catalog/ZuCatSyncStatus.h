@@ -28,6 +28,9 @@ Behavior<Value, Value> uploadingToZuProgressB(Catalog& catalog);
 /// False while this device downloads the catalog for the first time. True before this download
 /// begins and after it.
 Behavior<bool> hasCompletedInitialSyncB(Catalog& catalog);
+/// Whether this device has ever downloaded the whole catalog. Always true with the slot store,
+/// where this isn't recorded.
+Behavior<bool> hasEverSyncedB(Catalog& catalog);
 
 /// The most important thing about uploads that the user should know, and the number of photos that
 /// it concerns. "photos" and "originals" have yet to be sent, "conflicts" have to be resolved, and

@@ -1,9 +1,11 @@
 #include "models/TalZuImportService.h"
 
 #include "bridge/PendingErrors.h"
+#include "catalog/ZuCatSyncStatus.h"
 #include "import/ImportMessages.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkPrefs.h"
 
@@ -97,8 +99,16 @@ HxWorkerThread& TalZuImportService::importWorker() {
 }
 
 void TalZuImportService::startAutoImportIfPossible(Catalog& catalog) {
-  TalAutoImport::startAutoImportIfPossible(catalog.zuUserId(), catalog.getCatalogId(),
-                                           importWorker());
+  // A new phone often has photos that another device has imported. Until the first sync has brought
+  // all photos of the library, it would import them again.
+  LkReactivePromiseBridge::behaviorToPromise(ZuCatSyncStatus::hasEverSyncedB(catalog),
+                                             [](bool hasSynced) { return hasSynced; })
+      ->whenResolvedDo([&catalog](const Outcome& outcome) {
+        if (outcome.isData())
+          TalAutoImport::startAutoImportIfPossible(catalog.zuUserId(), catalog.getCatalogId(),
+                                                   importWorker());
+      })
+      ->attachTo(&catalog);
 }
 
 void TalZuImportService::cancelImports(const std::string& catalogId) {

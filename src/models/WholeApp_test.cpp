@@ -489,5 +489,29 @@ TEST_F(WholeAppTest, EndsWhileScreensAreOpen) {
   phone.library.shows("Ann's Library");
 }
 
+struct NewPhoneTest : AppFixture {
+  App phone{*this, "phone", ann};
+  std::optional<App> newPhone;
+};
+
+TEST_F(NewPhoneTest, ImportsNoPhotosAgainThatTheOldPhoneHasImported) {
+  constexpr int kPhotos = 5;
+  for (int i = 0; i < kPhotos; i++) phone.import(160 + i);
+  settle();
+  newPhone.emplace(*this, "new phone", ann);
+  newPhone->device.in([] {  // its photo library comes from a backup of the old phone
+    const std::string folder = Universe::current().process().platform<PhotoLibrary>().folder;
+    for (int i = 0; i < kPhotos; i++) {
+      const std::string file = LkPathUtils::child(folder, std::to_string(i) + ".png");
+      const std::string picture = pictures::pngOf(pictures::flag({160 + i, 120}));
+      EXPECT_TRUE(LkFileUtils::replaceFile(file, picture).isData());
+    }
+  });
+  newPhone->library.open("newUserSetup").send("setUpAutoImport");
+  settle();
+  EXPECT_EQ(newPhone->device.column("SELECT docId FROM coreInfo").size(), kPhotos);
+  EXPECT_THAT(newPhone->device.column("SELECT docId FROM autoImportLog"), Not(testing::IsEmpty()));
+}
+
 }  // namespace
 }  // namespace talvo
