@@ -10,13 +10,16 @@ using namespace QueuedDocuments;
 
 namespace {
 
-// Photos that wait to be uploaded and have no original on this device. Since imported photos have
-// one, these are few.
+// Photos that wait to be uploaded, have no original on this device, and may be copies. Without the
+// last condition, these would be all photos from other devices that were edited here.
 constexpr const char* kWithoutFile = R"(
     SELECT docId FROM zuUploadStatus
     WHERE docType == 'asset' AND zuUploadStatus != 'deleted' AND NOT EXISTS (
       SELECT 1 FROM cacheReferences
-      WHERE cacheReferences.docId == zuUploadStatus.docId AND renditionName == 'original' ))";
+      WHERE cacheReferences.docId == zuUploadStatus.docId AND renditionName == 'original' )
+    AND NOT EXISTS (
+      SELECT 1 FROM coreInfo
+      WHERE coreInfo.docId == zuUploadStatus.docId AND copyTimestamp IS NULL ))";
 
 /// Returns the URLs of originals that the service still has to copy, for copies of photos that were
 /// made on this device without having the original.
