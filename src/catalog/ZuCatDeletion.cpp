@@ -19,10 +19,26 @@ bool isOwnImport(Catalog& catalog, const Table& photo) {
   return AssetFields::importedBy.in(photo).value_or(catalog.zuUserId()) == catalog.zuUserId();
 }
 
-constexpr const char* kCommentsOfPhoto = "SELECT docId FROM comment WHERE assetId == ?";
+Promise<bool> isOwnerP(Catalog& catalog) {
+  return ZuCatUsers::catalogOwnerIdP(catalog)->mapDataP(
+      [user = catalog.zuUserId()](std::string owner) { return owner == user; });
+}
 
-Promise<void> deleteCommentsP(Catalog& catalog, std::string photoId) {
-  const Rows comments = co_await catalog.indexStore().queryP(kCommentsOfPhoto, {photoId});
+/// Resolves with the photo's document. Fails if the user may not delete the photo, or if there is
+/// none.
+Promise<Table> deletablePhotoP(Catalog& catalog, std::string photoId) {
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  // Before the first sync, the owner isn't known.
+  if (!isOwnImport(catalog, photo) && !co_await isOwnerP(catalog)) co_await Outcome::error(kDenied);
+  if (!Document::changeCounter.in(photo)) co_await Outcome::error("No such photo");
+  co_return photo;
+}
+
+constexpr const char* kCommentsOfPhotos = R"(
+    SELECT comment.docId FROM TEMP_ids CROSS JOIN comment ON assetId == TEMP_ids.docId)";
+
+Promise<void> deleteCommentsP(Catalog& catalog, Table photoIds) {
+  const Rows comments = co_await catalog.indexStore().queryP(kCommentsOfPhotos, {}, photoIds);
   if (comments.empty()) co_return;
   Table deletions;
   for (Row comment : comments)
@@ -32,9 +48,21 @@ Promise<void> deleteCommentsP(Catalog& catalog, std::string photoId) {
   co_await catalog.docStore().setServerValuesP(deletions);
 }
 
-Promise<bool> isOwnerP(Catalog& catalog) {
-  return ZuCatUsers::catalogOwnerIdP(catalog)->mapDataP(
-      [user = catalog.zuUserId()](std::string owner) { return owner == user; });
+/// Deletes photos in one write, then their files and comments.
+Promise<void> deleteP(Catalog& catalog, Table photos) {
+  if (photos.empty()) co_return;
+  Table ids;
+  for (const Value& photo : photos.items()) ids.append(Document::idOf(photo.table()));
+  LkLogging::log("ZuCatalogService :: deletePhoto").debug("Deleting original for %s", ids);
+  Table overlay{{"_deleted", true}};
+  AssetFields::originalFilePath.remove(overlay);
+  AssetFields::latestOriginalFilePath.remove(overlay);
+  AssetFields::proxyFilePath.remove(overlay);
+  // The documents are changed before the files are deleted, so that every photo in the catalog
+  // still has its original.
+  co_await CatalogDocuments::editPhotosP(catalog, ids, overlay);
+  for (const Value& photo : photos.items()) ZuCatalogUploadStatus::discardFiles(photo.table());
+  co_await deleteCommentsP(catalog, ids);
 }
 
 /// Resolves with whether the user has imported any of the photos, or "maybe" if none of the first
@@ -65,32 +93,25 @@ Behavior<Value> unlessOwnerB(Catalog& catalog, F forOthersB) {
 }  // namespace
 
 Running<void> ZuCatDeletion::deletePhotoP(Catalog& catalog, std::string photoId) {
-  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
-  // Before the first sync, the owner isn't known.
-  if (!isOwnImport(catalog, photo) && !co_await isOwnerP(catalog)) co_await Outcome::error(kDenied);
-  if (!Document::changeCounter.in(photo)) co_await Outcome::error("No such photo");
-  LkLogging::log("ZuCatalogService :: deletePhoto").debug("Deleting original for %s", photoId);
-  Table overlay{{"_deleted", true}};
-  AssetFields::originalFilePath.remove(overlay);
-  AssetFields::latestOriginalFilePath.remove(overlay);
-  AssetFields::proxyFilePath.remove(overlay);
-  // The document is changed before the files are deleted, so that every photo in the catalog still
-  // has its original.
-  co_await CatalogDocuments::editP(catalog, Document::kAsset, photoId, overlay);
-  ZuCatalogUploadStatus::discardFiles(photo);
-  co_await deleteCommentsP(catalog, photoId);
+  const Table photo = co_await deletablePhotoP(catalog, photoId);
+  co_await deleteP(catalog, Table::list({photo}));
 }
 
 Running<void> ZuCatDeletion::deletePhotosP(Catalog& catalog, Table photoIds) {
-  Table denied;
+  constexpr size_t kAtATime = 100;  // each write waits for the disk
+  Table denied, photos;
   for (const Value& id : photoIds.items()) {
-    const Outcome outcome = co_await settled(deletePhotoP(catalog, std::string(id.text())));
-    if (outcome.isError() && outcome.message() == kDenied) {
+    const Outcome photo = co_await settled(deletablePhotoP(catalog, std::string(id.text())));
+    if (photo.isError() && photo.message() == kDenied) {
       denied.set(id, kDenied);
-    } else {
-      co_await outcome;
+      continue;
     }
+    if (photo.isData()) photos.append(photo[0]);
+    if (!photo.isData() || photos.length() == kAtATime)
+      co_await deleteP(catalog, std::exchange(photos, Table()));
+    co_await photo;
   }
+  co_await deleteP(catalog, photos);
   if (!denied.empty()) co_await Outcome("error", Value(denied));
 }
 

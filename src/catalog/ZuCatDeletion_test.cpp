@@ -86,6 +86,20 @@ TEST_F(ZuCatDeletionTest, DeletesTheUsersOwnPhotosBeforeTheFirstSync) {
   EXPECT_EQ(rowsOf("SELECT docId FROM coreInfo"), "");
 }
 
+TEST_F(ZuCatDeletionTest, DeletesPhotosAndTheirCommentsUpToOneThatIsMissing) {
+  setOwner(ada);
+  Table photos;
+  for (int i = 0; i < 3; i++) {
+    photos.append(addPhoto("2012-05-02T08:07:06"));
+    write("comment", LkIdGenerator::uuidInLowercaseHex(),
+          {{"asset", Table{{"_id", photos[i + 1]}}}, {"created", "2012-05-03"}, {"body", "Nice"}});
+  }
+  const Table ids = Table::list({photos[1], photos[2], std::string(32, 'b'), photos[3]});
+  EXPECT_EQ(outcomeOf(ZuCatDeletion::deletePhotosP(library(), ids)), "error, No such photo");
+  EXPECT_EQ(rowsOf("SELECT docId FROM coreInfo"), photos[3]);
+  EXPECT_EQ(rowsOf("SELECT assetId FROM comment"), photos[3]);
+}
+
 TEST_F(ZuCatDeletionTest, PutsACopyIntoAllAlbumsHoweverMany) {
   const std::string photo = import("one", library().originalsFolderDocuments());
   constexpr int kAlbums = 120;
