@@ -1,6 +1,7 @@
 #include "media/DecodedPictures.h"
 
 #include "images/LkJpegDecodeServiceEPInit.h"
+#include "images/Renditions.h"
 #include "media/RenditionFiles.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -10,6 +11,11 @@ namespace talvo {
 namespace {
 
 constexpr size_t kMemory = size_t{512} << 20;  // of all thumbnails, and of all previews
+
+/// The greatest length of a picture's sides in memory, in pixels. A file of a few bytes may contain
+/// a picture of hundreds of megabytes, and any member of a library can upload it as a thumbnail. A
+/// grid shows dozens of them at once.
+constexpr double kLongestSide = 2 * Renditions::kPreviewSide;
 
 // How many pictures stay in memory although no screen shows them.
 size_t mostThumbnails(bool isMinimal) {
@@ -50,8 +56,8 @@ DecodedPictures::Picture DecodedPictures::pictureB(const PictureKind& kind,
         ->mapSwitchB([self = Ref(this), &kind, key](std::optional<Ref<DataBlob>> jpeg,
                                                     std::optional<std::string> state) {
           if (!jpeg) return Picture(LkReactive::constantB({Value(), Value(state)}));
-          std::optional<double> size;
-          if (&kind == &PictureKind::kSmallPreview) size = smallPreviewSize();
+          const double size =
+              &kind == &PictureKind::kSmallPreview ? smallPreviewSize() : kLongestSide;
           auto decoded = RenditionFiles::decoder()
                              .requestP(LkJpegDecodeServiceEPInit::decode(*jpeg, size))
                              ->observeP([self, &kind, key](const Outcome& decoded) {

@@ -230,6 +230,16 @@ TEST_F(HxZuRenditionServerTest, WhatIsNoPictureIsNeverKept) {
             "error, encodedRenditionP: no document data available");
 }
 
+TEST_F(HxZuRenditionServerTest, AHugePictureInPlaceOfAThumbnailIsShownSmaller) {
+  const std::string photo = addRemotePhoto();
+  for (auto& [path, file] : files) file = jpeg(3000, 2000);
+  const Picture cell = server().thumbnailB(photo), preview = server().previewB(photo);
+  EXPECT_EQ(shownAfter(cell, 20), "picture 2048 × 1365");
+  EXPECT_EQ(shown(preview), "picture 2048 × 1365");
+  cell->close();
+  preview->close();
+}
+
 TEST_F(HxZuRenditionServerTest, AnEditedRenditionIsFetchedOnceTheOwnEditsAreSent) {
   const std::string photo = LkIdGenerator::uuidInLowercaseHex();
   auto sayService = [&](char revision, const std::string& bytes, const Value& caption = {}) {
