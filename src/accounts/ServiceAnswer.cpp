@@ -19,6 +19,9 @@ Value ServiceAnswer::header(std::string_view name) const {
 }
 
 bool ServiceAnswer::isSurelyNotStored() const {
+  // If a connection breaks off, the same request can arrive twice. The second response then says
+  // that the thing exists already.
+  if (httpStatus == 403 && serviceError().code == 1002) return false;
   return (httpStatus >= 400 && httpStatus < 500) || httpStatus == 503 ||
          LkTableUtils::derefOpt((*this)[2], "errorCodeString") == "hx_err_unreachable";
 }

@@ -742,6 +742,29 @@ TEST_F(ZuCentralSyncAgentTest, HasNoConflictWithItsOwnEditWhoseAnswerWasLost) {
   }
 }
 
+TEST_F(ZuCentralSyncAgentTest, HasNoConflictWithItsOwnPhotoThatArrivedTwice) {
+  // The network has sent the first request twice, and the device gets the second response.
+  cloud.faults().add(
+      {.method = "PUT", .path = "*/revisions/*", .times = 1, .spoil = [](HttpResponse& response) {
+         response = {.status = 403,
+                     .headers = {{"X-Result-Code", "1002"}},
+                     .body = std::string(R"({"code":1002})")};
+       }});
+  phone.process->reachability().set("unreachable");
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  auto caption = [&](const char* text) {
+    phone.outcomeOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, text); });
+  };
+  caption("Fjord");
+  phone.process->reachability().set("wifi");
+  world.runUntil([&] { return !requestsWith("PUT").empty(); });
+  caption("Waterfall");
+  settle();
+  EXPECT_THAT(phone.column("SELECT zuUploadStatus FROM zuUploadStatus"), ElementsAre());
+  EXPECT_EQ(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "payload", "caption"),
+            "Waterfall");
+}
+
 TEST_F(ZuCentralSyncAgentTest, DoesntOverwriteACaptionThatWasRestoredWhenAnAnswerWasLost) {
   Device& tablet = add("tablet", ann);
   const std::string photo = phone.import("2012-05-02T08:07:06");
