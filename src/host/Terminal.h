@@ -47,8 +47,8 @@ class Terminal {
   /// Runs the thread's event loop until the condition holds. Returns false if Ctrl-C was pressed
   /// first, or the program was told to end.
   bool runUntil(Universe& universe, const std::function<bool()>& condition);
-  /// Lets the person type a text, and returns it. Returns std::nullopt if the program has been told
-  /// to end, for example by Ctrl-D or Ctrl-C at an empty prompt.
+  /// Lets the person type a text, and returns it. Returns std::nullopt after Ctrl-C or Ctrl-D at an
+  /// empty prompt, or if the program has been told to end.
   std::optional<std::string> readText(Universe& universe, LineEditor& editor);
 
   /// Restores the terminal's usual mode. From then on, Ctrl-C ends the program at once.

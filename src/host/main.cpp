@@ -144,7 +144,9 @@ class Session {
     rules.history = PromptHistory::read();
     LineEditor editor(std::move(rules));
     isTalking_ = true;
-    while (auto text = terminal_.readText(universe_, editor)) {
+    while (!terminal_.hasEnded() && !editor.hasEnded()) {
+      auto text = terminal_.readText(universe_, editor);
+      if (!text) continue;  // Ctrl-C may have been meant for what has just finished
       constexpr std::string_view kGoodbyes[] = {"exit", "exit()", "quit", "quit()"};
       if (contains(kGoodbyes, *text)) break;
       if (*text == "help") text = "help()";

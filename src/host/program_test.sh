@@ -81,14 +81,18 @@ printf '%s' "$type" | timeout -k 5 60 script -qec "$talvo --data data" /dev/null
 grep -q "There is no page" screen
 [ -z "$(grep -r pa55word data)" ]
 
-# The terminal of a text editor gets plain lines, and sends each line when it is complete.
+# The terminal of a text editor gets plain lines, and sends each line when it is complete. Ctrl-C
+# stops nothing here, and doesn't end the program; without exec, it would end the shell around it.
 for term in "TERM=dumb" "-u TERM"; do
   rm screen
   {
+    until grep -qs "^> " screen; do sleep 0.05; done
+    printf '\x03'
+    until [ "$(grep -c "^> " screen)" = 2 ]; do sleep 0.05; done
     printf '%s\n' 'for i = 1, 2 do' 'print(i * 21) end' 'signIn "ann@example.com"'
     until grep -qs "Password: " screen; do sleep 0.05; done
     echo pa55word
-  } | env $term timeout -k 5 60 script -qec "$talvo --data data" /dev/null >screen
+  } | env $term timeout -k 5 60 script -qec "exec $talvo --data data" /dev/null >screen
   grep -q "^42" screen
   [ -z "$(grep -e $'\e' -e pa55word screen)" ]
 done
