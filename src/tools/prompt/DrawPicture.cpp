@@ -7,7 +7,9 @@ namespace talvo {
 
 namespace {
 
-constexpr size_t kWidest = 72;
+// In pixels. A character shows two pixels of the height, so a usual terminal of 24 lines has room
+// for the text before the picture.
+constexpr size_t kHighest = 36;
 
 using Colour = std::array<uint32_t, 3>;  // red, green, blue
 
@@ -49,7 +51,9 @@ std::string codeOf(const Colour& colour, int place, Colours colours) {
 
 std::vector<std::string> drawPicture(const LkImage& picture, size_t columns, Colours colours) {
   if (colours == Colours::none || picture.pixels().view().empty()) return {};
-  const size_t width = std::min({columns, kWidest, size_t{picture.width}});
+  const size_t highest = std::min(kHighest, size_t{picture.height});
+  const size_t width =
+      std::min(columns, std::max(size_t{1}, highest * picture.width / picture.height));
   const size_t height = std::max(size_t{1}, width * picture.height / picture.width);
   std::vector<std::string> lines;
   for (size_t y = 0; y < height; y += 2) {
