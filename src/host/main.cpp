@@ -81,7 +81,11 @@ Arguments readArguments(int count, char** arguments) {
     throw Error("There is no command " + *result.file + "; to run a script, write ./" +
                 *result.file);
   }
-  while (++i < count) result.rest.emplace_back(arguments[i]);
+  while (++i < count) {
+    const std::string& argument = result.rest.emplace_back(arguments[i]);
+    if (argument == "--data" || argument == "--phone")  // a script would run with the usual data
+      throw Error("Put " + argument + " FOLDER before all else");
+  }
   return result;
 }
 

@@ -26,6 +26,7 @@ expect 1 "There is no opne; did you mean open?" -e 'opne "x"'
 expect 1 "There is no command servce" servce
 expect 1 "Expected a value after --data" --data "" -e 1
 expect 1 "put it in quotes" -e 6 "*" 7
+expect 1 "Put --data FOLDER before all else" script.lua --data other
 expect 1 "Expected a port" service http
 expect 1 "There is no file nothing.lua" nothing.lua
 expect 1 "There is no file ./nothing.lua" selftest ./nothing.lua
