@@ -153,7 +153,7 @@ class Session {
       if (!text) continue;  // Ctrl-C may have been meant for what has just finished
       constexpr std::string_view kGoodbyes[] = {"exit", "exit()", "quit", "quit()"};
       if (contains(kGoodbyes, *text)) break;
-      if (*text == "help") text = "help()";
+      if (*text == "help" || text->starts_with("help ")) text = "help(" + text->substr(4) + ")";
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
     }
     PromptHistory::store(editor.history());

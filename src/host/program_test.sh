@@ -69,10 +69,11 @@ for script in loop.lua match.lua; do
 done
 
 # At a terminal, with a text pasted over several lines, a tab in it, and changes in between.
-type=$'report = open "TalDiagnosticLog.diagnosticModel"\r'
+type=$'help wait\rreport = open "TalDiagnosticLog.diagnosticModel"\r'
 type+=$'page = "\e[200~M\xc3\xbcller\e[201~, \xe5\x8c\x97\xe4\xba\xac"\r'
 type+=$'text = [[\e[200~one\n\ttwo\e[201~]]\r save(page .. text, "typed.txt")\r\x04'
 printf '%s' "$type" | timeout -k 5 60 script -qec "$talvo --data data" /dev/null >screen
+grep -q "waits until a function returns true" screen
 grep -q "report.diagnosticRunning  true" screen
 printf 'Müller, 北京one\n\ttwo' | cmp - typed.txt
 
