@@ -26,9 +26,9 @@ using namespace talvo;
 using LkReactivePromiseBridge::behaviorToPromise;
 
 /// The photos of a grid, the latest first; none until they are known.
-Table photosIn(const Value& grid) { return grid.tableOrEmpty()["photos"].tableOrEmpty(); }
+Table photosIn(const Table& grid) { return grid["photos"].tableOrEmpty(); }
 
-void showGrid(const Value& grid) {
+void showGrid(const Table& grid) {
   std::set<std::string> days;
   for (const Value& photo : photosIn(grid).items())
     days.insert(photo.table()["captureDate"].toText().substr(0, 10));  // 2026-08-02T18:30:00
@@ -53,15 +53,17 @@ Running<void> useP(Ref<HxModels> models, std::string pictures) {
   auto loading = LibraryCommands::enablePictureLoading(*models);
 
   // A screen opens a model by name, and shows its value, which changes. ./talvo lists them all.
+  // At first the value is unknown, then its fields arrive one after another. A function that takes
+  // a Table isn't called before there is one.
   auto library = models->openModel("TalLibraryService.makeCatalogModel", {libraryId});
   auto grid = library->openModel("allPhotos");
   grid->valueB()->onDataB(&showGrid);
   const Value before = co_await behaviorToPromise(
-      grid->valueB(), [](const Value& now) { return now.tableOrEmpty()["photos"].isTable(); });
+      grid->valueB(), [](const Table& now) { return now["photos"].isTable(); });
 
   // The import reports what becomes of each file. A duplicate or a text file adds no photo.
   HxWorkerThread& importWorker = TalZuImportService::importWorker();
-  size_t count = photosIn(before).length();
+  size_t count = photosIn(before.table()).length();
   Event reports = importWorker.requestE(ImportMessages::getStatusCallback());
   reports->onDataE([&count](std::string_view status) { count += status == "imported"; });
   co_await importWorker.requestP(ImportMessages::importFolder(libraryId, userId, pictures, {}));
@@ -69,18 +71,17 @@ Running<void> useP(Ref<HxModels> models, std::string pictures) {
   if (count == 0) co_await Outcome::error("There are no photos in " + pictures);
   // The grid follows a moment later.
   const Value full = co_await behaviorToPromise(
-      grid->valueB(), [count](const Value& now) { return photosIn(now).length() >= count; });
+      grid->valueB(), [count](const Table& now) { return photosIn(now).length() >= count; });
 
   // What the user does is sent to the model as an event. The model's value then shows the result.
-  const Value id = photosIn(full).items()[0].table()["id"];
+  const Value id = photosIn(full.table()).items()[0].table()["id"];
   auto photo = library->openModel("loupe", {id});
   photo->postEvent("setCaption", {"Autumn"});
-  co_await behaviorToPromise(photo->valueB(), [](const Value& now) {
-    return now.tableOrEmpty()["captionText"] == "Autumn";
-  });
+  co_await behaviorToPromise(photo->valueB(),
+                             [](const Table& now) { return now["captionText"] == "Autumn"; });
   auto cell = library->openModel("thumbnailCell", {id});
   const Value shown = co_await behaviorToPromise(
-      cell->valueB(), [](const Value& now) { return now.tableOrEmpty()["image"].isTrue(); });
+      cell->valueB(), [](const Table& now) { return now["image"].isTrue(); });
   std::cout << "The latest photo has its caption, and a "
             << shown.table()["image"].as<LkImage>()->toText() << std::endl;
   library->close();  // and with it what was opened from it
