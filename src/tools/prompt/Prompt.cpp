@@ -271,7 +271,7 @@ void Prompt::help(const Value& about) {
   } else if (about.isFunction()) {
     explainUsage(ScriptEngine::current().nameOf(about), text);
   } else {
-    text.lines.push_back("Models:");
+    text.lines.push_back("Models, opened as open(\"name\", arguments...):");
     for (const ModelMaker& maker : setup_.makers) text.add(maker.usage);
     text.lines.push_back("Functions:");
     for (const Command& command : commands_) text.add(command.usage);
