@@ -5,12 +5,12 @@ local Ada = {}
 
 --- Returns her library, as an open model.
 function Ada.library()
-  local account = open "TalZuAccountService.appStateModel"
-  if not account.value.currentUserId and
-      not pcall(signUp, "ada@example.com", "secret", "Ada", "Example") then
+  signOut()  -- whoever is signed in, so that the photos don't come into somebody else's library
+  if not pcall(signUp, "ada@example.com", "secret", "Ada", "Example") then
     signIn("ada@example.com", "secret")  -- her account exists already
   end
   import(here() .. "/pictures")
+  local account = open "TalZuAccountService.appStateModel"
   return open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId)
 end
 
