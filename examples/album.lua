@@ -10,7 +10,7 @@ for i, photo in ipairs(Ada.photos(library:open "allPhotos")) do
   if i <= 3 then latest[i] = photo.id end
 end
 
-local id = library:open("photoAddToNewAlbum"):open("createAlbum", "Norway", latest).value
+local id = library:open("photoAddToNewAlbum"):open("createAlbum", "Summer", latest).value
 local albums = library:open "albumsViewModel"
 albums:open("renameAlbum", id, "Summer in Norway")
 
