@@ -27,7 +27,7 @@ Here you do what the screens of a photo app do: open models, read their values,
 send them events. This is Lua 5.1; Tab completes names, Ctrl-C stops what runs,
 Ctrl-D ends the program. To begin with:
 
-  signUp()                            -- the next time: signIn()
+  signUp()                            -- once; you stay signed in
   import "examples/pictures"          -- or a folder of yours
   account = open "TalZuAccountService.appStateModel"
   library = open("TalLibraryService.makeCatalogModel",
