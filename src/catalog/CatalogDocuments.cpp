@@ -27,14 +27,4 @@ Table CatalogDocuments::editOf(std::string_view type, std::string_view id, const
   return {{"docType", type}, {"docId", Uuid(id).text()}, {"overlay", overlay}};
 }
 
-Running<void> CatalogDocuments::editAllP(Catalog& catalog, Table edits) {
-  Table group;
-  for (const Value& edit : edits.items()) {
-    group.append(edit);
-    if (group.length() == kMostInOneWrite)
-      co_await catalog.docStore().applyOverlaysP(std::exchange(group, Table()));
-  }
-  if (group.length() > 0) co_await catalog.docStore().applyOverlaysP(group);
-}
-
 }  // namespace talvo

@@ -19,8 +19,8 @@ Running<void> editP(Catalog& catalog, std::string_view type, std::string_view id
 /// invalid id.
 Running<void> editPhotosP(Catalog& catalog, const Table& photoIds, const Table& overlay);
 
-/// Returns the edit of one document, as an element of the lists that `editAllP` and the store's
-/// `applyOverlaysP` take. Raises an Error for an invalid id.
+/// Returns the edit of one document, as an element of the list that the store's `applyOverlaysP`
+/// takes. Raises an Error for an invalid id.
 Table editOf(std::string_view type, std::string_view id, const Table& overlay);
 /// Sets a field in an overlay, or marks it to be removed from the document if there is no value.
 template <class T>
@@ -31,10 +31,5 @@ void setOrRemove(Table& overlay, const Field<T>& field, const std::optional<T>& 
     field.remove(overlay);
   }
 }
-/// The largest number of edits that the store's `applyOverlaysP` accepts.
-inline constexpr size_t kMostInOneWrite = 1000;
-/// Applies any number of edits, in several writes if needed. Stops at the first write that fails;
-/// what was written before remains.
-Running<void> editAllP(Catalog& catalog, Table edits);
 
 }  // namespace talvo::CatalogDocuments

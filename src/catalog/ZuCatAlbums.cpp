@@ -121,7 +121,7 @@ Promise<Table> addP(Catalog& catalog, std::string albumId, Table assetIds) {
     added.append(asset);
     edits.append(ZuCatAlbums::additionOf(asset.text(), albumId));
   }
-  co_await CatalogDocuments::editAllP(catalog, edits);
+  co_await catalog.docStore().applyOverlaysP(edits);
   ZuCatAlbums::touchAlbumP(catalog, albumId);
   co_return added;
 }
@@ -145,7 +145,7 @@ Promise<void> removeP(Catalog& catalog, std::string albumId, Table assetIds) {
   if (auto cover = AlbumFields::cover.in(album); cover && removed.contains(*cover))
     AlbumFields::cover.remove(change);
   edits.append(editOf(Document::kAlbum, albumId, change));
-  co_await CatalogDocuments::editAllP(catalog, edits);
+  co_await catalog.docStore().applyOverlaysP(edits);
 }
 
 Running<void> deleteP(Catalog& catalog, std::string albumId) {

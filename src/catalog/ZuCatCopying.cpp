@@ -109,17 +109,15 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
   log.debug("copyPhotoP\n\ndupe photo = %s", copy);
   Table edit = CatalogDocuments::editOf(Document::kAsset, copyId, copy);
   edit.set("addRevTimestamp", true);
-  // The copy and its album memberships are one write, unless there are too many. So if it fails,
-  // the user can try again without getting two copies.
-  Table edits = Table::list({edit}), others;
-  for (const Value& membership : memberships.items())
-    (edits.length() < CatalogDocuments::kMostInOneWrite ? edits : others).append(membership);
+  // The copy and its album memberships are one write. So if it fails, the user can try again without
+  // getting two copies.
+  Table edits = Table::list({edit});
+  for (const Value& membership : memberships.items()) edits.append(membership);
   const Outcome written = co_await settled(catalog.docStore().applyOverlaysP(edits));
   if (!written.isData()) {
     if (file) (void)LkFileUtils::remove(*file);
     co_return written;
   }
-  co_await CatalogDocuments::editAllP(catalog, others);
   co_return copyId;
 }
 

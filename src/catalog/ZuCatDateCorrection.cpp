@@ -34,7 +34,7 @@ Running<void> correctP(Catalog& catalog, Table photoIds, F newDate) {
       AssetFields::originalCaptureDate.set(overlay, *present);
     edits.append(CatalogDocuments::editOf(Document::kAsset, id.text(), overlay));
   }
-  co_await CatalogDocuments::editAllP(catalog, edits);
+  co_await catalog.docStore().applyOverlaysP(edits);
 }
 
 }  // namespace

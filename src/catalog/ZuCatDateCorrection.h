@@ -1,7 +1,7 @@
 #pragma once
 
 // Corrects the capture dates of photos. A photo's first date is kept beside the new one. If a
-// correction fails, no photo has changed; with more than a thousand photos, some may have.
+// correction fails, no photo has changed.
 
 #include "catalog/ZuCatalogService.h"
 

@@ -36,22 +36,22 @@ TEST_F(ZuCatDateCorrectionTest, MovesTracksAsTheClockMoves) {
 }
 
 TEST_F(ZuCatDateCorrectionTest, MovesNoPhotoTwiceForWhoTriesAgain) {
+  constexpr int kPhotos = 1200;
   Table photos;
-  for (int i = 0; i < 5; i++) photos.append(addPhoto("2012-03-03T09:00:00"));
+  for (int i = 0; i < kPhotos; i++) photos.append(addPhoto("2012-03-03T09:00:00"));
   auto moveP = [&] {
     return ZuCatDateCorrection::correctCaptureDateForTrackP(
         library(), photos, "2012-03-03T09:00:00", "2012-03-03T10:00:00");
   };
   bool isMoved = false;
-  for (uint64_t steps = 0; !isMoved; steps++) {
+  for (uint64_t steps = 0; !isMoved; steps += 1 + steps / 8) {
     world.runFor(1);
     device.disk().faults = {.worksFor = steps};
     isMoved = outcomeOf(moveP()) == "data, true";
     device.disk().faults = {};
-    for (const Value& photo : photos.items())
-      ASSERT_EQ(of(photo.toText(), "captureDate"),
-                isMoved ? "2012-03-03T10:00:00" : "2012-03-03T09:00:00")
-          << steps;
+    ASSERT_EQ(rowsOf("SELECT DISTINCT captureDate FROM coreInfo"),
+              isMoved ? "2012-03-03T10:00:00" : "2012-03-03T09:00:00")
+        << steps;
   }
 }
 

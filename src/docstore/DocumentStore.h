@@ -83,7 +83,7 @@ class DocumentStore : public Closeable {
     return applyOverlayToDocumentP({{"docType", docType}, {"docId", docId}, {"overlay", overlay}});
   }
   /// Carries out a list of edits, each as for `applyOverlayToDocumentP`: all or none. This is much
-  /// faster than one by one. An overlay store refuses a list of more than 1000.
+  /// faster than one by one.
   virtual Running<void> applyOverlaysP(const Table& edits) = 0;
   /// Resolves a conflict: `resolveWith` is "local" to keep the local edits, or "server" to discard
   /// them. Merges `overlay` into the document in the same write. Fails if the document isn't in

@@ -206,10 +206,8 @@ void ZuDocStoreImp::applyOverlay(const Table& args) {
 }
 
 void ZuDocStoreImp::applyOverlays(const Table& edits) {
-  constexpr size_t kMost = 1000;
-  if (edits.length() != edits.count() || edits.length() > kMost)
-    throw Error(
-        formatText("ZuDocStoreImp:applyOverlays: edits must be a list of at most %d", kMost));
+  if (edits.length() != edits.count())
+    throw Error("ZuDocStoreImp:applyOverlays: edits must be a list");
   std::vector<Edit> prepared;
   for (const Value& edit : edits.items()) prepared.push_back(parseEdit(edit.table()));
   change([&] {

@@ -79,8 +79,7 @@ class ZuDocStoreImp final : public Closeable {
   /// = "_localOnly/preview/md5", value = "0f3a..."}, documents in which that field has another
   /// value are left alone.
   void applyOverlay(const Table& args);
-  /// Carries out a list of edits, each as for `applyOverlay`: all or none. Raises an Error for more
-  /// than 1000.
+  /// Carries out a list of edits, each as for `applyOverlay`: all or none.
   void applyOverlays(const Table& edits);
   /// Stores the service's new value. An unchanged value only removes edits that would change
   /// nothing on the service.

@@ -233,8 +233,6 @@ TEST_F(ZuDocStoreTest, WritesManyAtOnceOrNone) {
   edits.append(Table{{"docType", "album"}, {"docId", idOf(0)}, {"overlay", Table{{"n", 9}}}});
   EXPECT_THAT(outcomeOf(store->applyOverlaysP(edits)), HasSubstr("docType mismatch"));
   EXPECT_EQ(documentAt(2), "{_changeCounter = 6,n = 7,}");
-  while (edits.length() < 1001) edits.append(edits[1]);
-  EXPECT_THAT(outcomeOf(store->applyOverlaysP(edits)), HasSubstr("at most 1000"));
 }
 
 // An upload that took long must not mark a newer picture as sent.
