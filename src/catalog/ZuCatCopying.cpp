@@ -109,8 +109,8 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
   log.debug("copyPhotoP\n\ndupe photo = %s", copy);
   Table edit = CatalogDocuments::editOf(Document::kAsset, copyId, copy);
   edit.set("addRevTimestamp", true);
-  // The copy and its album memberships are one write. So if it fails, the user can try again without
-  // getting two copies.
+  // The copy and its album memberships are one write. So if it fails, the user can try again
+  // without getting two copies.
   Table edits = Table::list({edit});
   for (const Value& membership : memberships.items()) edits.append(membership);
   const Outcome written = co_await settled(catalog.docStore().applyOverlaysP(edits));

@@ -48,20 +48,47 @@ Promise<void> deleteCommentsP(Catalog& catalog, Table photoIds) {
   co_await catalog.docStore().setServerValuesP(deletions);
 }
 
-/// Deletes photos in one write, then their files and comments.
+/// Returns the edit that removes the paths of a deleted photo's files from its document. It changes
+/// nothing if the original was moved meanwhile.
+Table removalOfPaths(const Table& photo) {
+  using namespace AssetFields;
+  Table overlay;
+  originalFilePath.remove(overlay);
+  latestOriginalFilePath.remove(overlay);
+  proxyFilePath.remove(overlay);
+  Table edit = CatalogDocuments::editOf(Document::kAsset, Document::idOf(photo), overlay);
+  edit.set("onlyWhile",
+           Table{{"field", originalFilePath.path()}, {"value", originalFilePath.in(photo)}});
+  return edit;
+}
+
+/// Deletes photos in one write, then their files and comments. If the write fails, deletes one half
+/// after the other: the disk may be full, and the files of the first photos make room for the
+/// deletion of the others.
 Promise<void> deleteP(Catalog& catalog, Table photos) {
   if (photos.empty()) co_return;
-  Table ids;
+  Table ids, removals;
   for (const Value& photo : photos.items()) ids.append(Document::idOf(photo.table()));
   LkLogging::log("ZuCatalogService :: deletePhoto").debug("Deleting original for %s", ids);
-  Table overlay{{"_deleted", true}};
-  AssetFields::originalFilePath.remove(overlay);
-  AssetFields::latestOriginalFilePath.remove(overlay);
-  AssetFields::proxyFilePath.remove(overlay);
   // The documents are changed before the files are deleted, so that every photo in the catalog
-  // still has its original.
-  co_await CatalogDocuments::editPhotosP(catalog, ids, overlay);
-  for (const Value& photo : photos.items()) ZuCatalogUploadStatus::discardFiles(photo.table());
+  // still has its original. They keep the paths until the files are deleted. If the app is killed
+  // before that, the next sync deletes the files at these paths.
+  const Outcome deleted =
+      co_await settled(CatalogDocuments::editPhotosP(catalog, ids, {{"_deleted", true}}));
+  if (deleted.isError() && photos.length() > 1) {
+    Table first, second;
+    for (const Value& photo : photos.items())
+      (first.length() * 2 < photos.length() ? first : second).append(photo);
+    co_await deleteP(catalog, first);
+    co_await deleteP(catalog, second);
+    co_return;
+  }
+  co_await deleted;
+  for (const Value& photo : photos.items()) {
+    ZuCatalogUploadStatus::discardFiles(photo.table());
+    removals.append(removalOfPaths(photo.table()));
+  }
+  (void)co_await settled(catalog.docStore().applyOverlaysP(removals));
   co_await deleteCommentsP(catalog, ids);
 }
 
@@ -98,7 +125,6 @@ Running<void> ZuCatDeletion::deletePhotoP(Catalog& catalog, std::string photoId)
 }
 
 Running<void> ZuCatDeletion::deletePhotosP(Catalog& catalog, Table photoIds) {
-  constexpr size_t kAtATime = 100;  // each write waits for the disk
   Table denied, photos;
   for (const Value& id : photoIds.items()) {
     const Outcome photo = co_await settled(deletablePhotoP(catalog, std::string(id.text())));
@@ -106,10 +132,9 @@ Running<void> ZuCatDeletion::deletePhotosP(Catalog& catalog, Table photoIds) {
       denied.set(id, kDenied);
       continue;
     }
-    if (photo.isData()) photos.append(photo[0]);
-    if (!photo.isData() || photos.length() == kAtATime)
-      co_await deleteP(catalog, std::exchange(photos, Table()));
+    if (!photo.isData()) co_await deleteP(catalog, photos);
     co_await photo;
+    photos.append(photo[0]);
   }
   co_await deleteP(catalog, photos);
   if (!denied.empty()) co_await Outcome("error", Value(denied));
