@@ -320,6 +320,20 @@ TEST_F(HxZuPurgeAgentTest, GivesOriginalsBackAfterTheirDocumentsWereLost) {
             folder + "/never uploaded.jpg");
 }
 
+// A deleted photo's file stays if there was no room for it in the trash.
+TEST_F(HxZuPurgeAgentTest, DoesntBringDeletedPhotosBackAfterAnUpdate) {
+  DocumentStore& documents = library().docStore();
+  outcomeOf(documents.setLocalStateP("isDoingInitialSync", false));
+  outcomeOf(
+      documents.setLocalStateP(OverlayDatabase::kUnknownOriginals, OverlayDatabase::kOnlyMoved));
+  const std::string folder = library().originalsFolderDocuments() + "/2012";
+  EXPECT_TRUE(LkFileUtils::mkdir(folder).isData());
+  EXPECT_TRUE(LkFileUtils::replaceFile(folder + "/deleted.jpg", "deleted").isData());
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(1000);
+  EXPECT_EQ(dataOf(documents.localStateP(OverlayDatabase::kUnknownOriginals)), false);
+}
+
 TEST_F(HxZuPurgeAgentTest, RemovesWhatAKilledImportHasLeft) {
   knowOriginals();
   LkPrefs::set("DownloadOriginals", true);

@@ -79,17 +79,17 @@ Promise<Table> findP(ZuDocStore& documents, HxIndexStore& index) {
   co_return strays;
 }
 
-/// After documents were lost, gives their originals back to the photos that the sync has brought
-/// again. Records the others, which have to be imported again: the service doesn't have those
-/// photos.
-Promise<void> reclaimP(ZuDocStore& documents, HxIndexStore& index) {
+/// Gives originals back to their photos. If documents were lost, the sync has to bring them first.
+/// Then this records the other originals, which have to be imported again: the service doesn't have
+/// those photos.
+Promise<void> reclaimP(ZuDocStore& documents, HxIndexStore& index, bool wereDocumentsLost) {
   Table unknown;
   const Table strays = co_await findP(documents, index);
   for (const Value& stray : strays.items()) {
     const std::string path = stray.toText();
     if (!LkFileUtils::exists(path)) continue;
     const auto [isKnown, isUsed] = co_await giveBackP(documents, index, path);
-    if (!isKnown) unknown.append(path);
+    if (!isKnown && wereDocumentsLost) unknown.append(path);
   }
   co_await documents.setLocalStateP(OverlayDatabase::kUnknownOriginals,
                                     unknown.empty() ? Value(false) : Value(unknown));
@@ -119,7 +119,8 @@ Promise<void> StrayOriginals::removeP() {
   if (unknown.isTable()) co_return;  // they are being imported
   if (unknown.isTrue()) {
     const Value isSyncing = co_await documents_->localStateP("isDoingInitialSync");
-    if (isSyncing == false) co_await reclaimP(*documents_, *index_);
+    if (isSyncing == false)
+      co_await reclaimP(*documents_, *index_, unknown != OverlayDatabase::kOnlyMoved);
     co_return;
   }
   if (!found_) {

@@ -26,8 +26,13 @@ Ref<LkDatabase> open(const std::string& path);
 void reportDamage(const std::string& path);
 
 /// In the local state: whether the originals on this device have to be compared with the documents,
-/// because some may belong to documents that were lost. True at first in each database. Afterwards
-/// this is a list of the files that no document knows, and finally false.
+/// because some may belong to documents that were lost. True at first in each new database, also in
+/// one that replaces a damaged one. Afterwards this is a list of the files that no document knows,
+/// and finally false.
 inline constexpr const char* kUnknownOriginals = "unknownOriginals";
+/// The first value of `kUnknownOriginals` in the database of an earlier version of the app. The
+/// app's folders may have moved, so photos may have lost their originals. But no document was lost:
+/// an original that none knows is that of a deleted photo.
+inline constexpr const char* kOnlyMoved = "only moved";
 
 }  // namespace talvo::OverlayDatabase

@@ -123,8 +123,10 @@ void ZuDocStoreImp::correctPaths(std::string_view storeId) try {
         for (const auto& [docId, localOverlay] : moved)
           database_->exec(kChangeOverlay, encoded(localOverlay), docId);
       });
-  } else {
-    setLocalState(OverlayDatabase::kUnknownOriginals, true);
+  } else if (localState(OverlayDatabase::kUnknownOriginals).isAbsent()) {
+    const bool isNew = !database_->execOnce("SELECT name FROM localState");
+    setLocalState(OverlayDatabase::kUnknownOriginals,
+                  isNew ? Value(true) : Value(OverlayDatabase::kOnlyMoved));
   }
   setLocalState(kFolders, folders);
 } catch (const Error& error) {

@@ -8,6 +8,7 @@
 #include "core/HostDebugger.h"
 #include "core/LkTableUtils.h"
 #include "docstore/HxZuDocStorePath.h"
+#include "docstore/overlay/OverlayDatabase.h"
 #include "platform/LkDeviceUtils.h"
 #include "testing/Documents.h"
 #include "testing/ErrorOf.h"
@@ -257,6 +258,20 @@ TEST_F(ZuDocStoreImpTest, KeepsTheDocumentsThatDamageHasLeft) {
     edit(idsOf(1, count), "{title = 0}");
     store->close();
   });
+}
+
+// Otherwise the files of deleted photos would be imported after the update.
+TEST_F(ZuDocStoreImpTest, CountsTheDocumentsOfAnEarlierVersionAsComplete) {
+  const std::string catalog = idOf(1);
+  store = make<ZuDocStoreImp>(catalog);
+  EXPECT_EQ(store->localState(OverlayDatabase::kUnknownOriginals), true);
+  // That version didn't write these.
+  for (const char* name : {OverlayDatabase::kUnknownOriginals, "folders"})
+    store->setLocalState(name, {});
+  store->close();
+  store = make<ZuDocStoreImp>(catalog);
+  EXPECT_EQ(store->localState(OverlayDatabase::kUnknownOriginals), OverlayDatabase::kOnlyMoved);
+  store->close();
 }
 
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
