@@ -1,5 +1,9 @@
 #include "docstore/overlay/OverlayDatabase.h"
 
+#include <cstdlib>
+#include <set>
+
+#include "core/Format.h"
 #include "docstore/DocStoreKind.h"
 #include "docstore/overlay/DamagedDatabase.h"
 #include "platform/Files.h"
@@ -135,20 +139,33 @@ void replaceIfDamaged(const std::string& path) {
 
 /// Reports a damage if a backup was copied over the folder. The database may then have the
 /// write-ahead log of a newer one, and it lacks the photos of newer originals.
+///
+/// There are also several marks in a backup that was itself copied over an earlier one. But its
+/// database has the latest mark, and nothing is missing. It mustn't count as damaged: the photos
+/// that were deleted between the two backups would be imported again.
 void noticeCopiedBackup(const std::string& path) {
-  const std::string mark = LkPathUtils::leafName(path) + "-start-";
   const std::string folder = LkPathUtils::parent(path);
-  std::vector<std::string> marks;
+  const std::string own = path + "-start";  // has the name of the database's mark
+  const std::string begin = LkPathUtils::leafName(own) + "-";
+  std::set<std::string> marks;  // the latest at the end
   for (const auto& [name, kind] : Files::current().list(folder))
-    if (name.starts_with(mark)) marks.push_back(LkPathUtils::child(folder, name));
-  const std::string now = LkPathUtils::child(folder, mark + LkIdGenerator::uuidInLowercaseHex());
-  if (marks.empty()) (void)LkFileUtils::replaceFile(now, "");
+    if (name.starts_with(begin)) marks.insert(name);
+  const std::string latest = marks.empty() ? begin : *marks.rbegin();
+  if (marks.size() > 1) {
+    const Outcome known = LkFileUtils::readFile(own);
+    const bool isLatest = known.isData() && known[0].toText() == latest;
+    if (!isLatest || LkFileUtils::exists(path + "-wal")) OverlayDatabase::reportDamage(path);
+    marks.erase(latest);
+    for (const std::string& old : marks) (void)LkFileUtils::remove(LkPathUtils::child(folder, old));
+  }
+  const uint64_t number = std::strtoull(latest.c_str() + begin.size(), nullptr, 10) + 1;
+  const std::string next =
+      begin + formatText("%010d-", number) + LkIdGenerator::uuidInLowercaseHex();
+  const std::string now = LkPathUtils::child(folder, next);
   // Renaming never leaves two of them, even if the disk fails.
-  if (marks.size() == 1) (void)LkFileUtils::move(marks[0], now);
-  if (marks.size() < 2) return;
-  OverlayDatabase::reportDamage(path);
-  marks.pop_back();
-  for (const std::string& old : marks) (void)LkFileUtils::remove(old);
+  (void)(latest == begin ? LkFileUtils::replaceFile(now, "")
+                         : LkFileUtils::move(LkPathUtils::child(folder, latest), now));
+  (void)LkFileUtils::replaceFile(own, next);
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 //
 // A file also counts as damaged if a backup was copied over its folder, and newer files have stayed
 // there. To notice that, the folder has an empty file "database-start-..." with another name after
-// each start.
+// each start. The file "database-start" has that name, too.
 
 #include <string>
 

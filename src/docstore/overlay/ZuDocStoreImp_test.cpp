@@ -274,6 +274,32 @@ TEST_F(ZuDocStoreImpTest, CountsTheDocumentsOfAnEarlierVersionAsComplete) {
   store->close();
 }
 
+TEST_F(ZuDocStoreImpTest, TellsAnOldBackupFromOneOfSeveralSteps) {
+  const std::string catalog = idOf(1);
+  const fs::path folder = fs::path(ZuDocStoreImp::fileOf(catalog).toText()).parent_path();
+  const fs::path backup = folder.string() + ".backup", first = folder.string() + ".first";
+  auto copy = [](const fs::path& from, const fs::path& to) {
+    fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+  };
+  auto start = [&](int title) {
+    store = make<ZuDocStoreImp>(catalog);
+    edit(idsOf(1, 1), "{title = " + std::to_string(title) + "}");
+    store->close();
+  };
+  for (int title = 1; title <= 3; title++) {
+    start(title);
+    copy(folder, backup);
+    if (title == 1) copy(folder, first);
+  }
+  fs::remove_all(folder);
+  copy(backup, folder);
+  start(4);
+  EXPECT_FALSE(fs::exists(folder / "unreadable database"));
+  copy(first, folder);
+  start(5);
+  EXPECT_TRUE(fs::exists(folder / "unreadable database"));
+}
+
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
   serve("{title = 1, stuff = {a = 1}}");
   edit("{title = 2, cover = {_id = 1}}");

@@ -386,7 +386,9 @@ void Disk::rename(const std::string& from, const std::string& to) {
   changing(to);
   std::string replaced;
   if (files_.attributes(to)) {
-    replaced = root_ + "/replaced-" + std::to_string(++replacedFiles_);
+    // Processes that a test has forked use the same folder.
+    replaced =
+        root_ + "/replaced-" + std::to_string(getpid()) + "-" + std::to_string(++replacedFiles_);
     fs::create_hard_link(to, replaced);
   }
   files_.rename(from, to);
