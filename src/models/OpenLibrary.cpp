@@ -114,14 +114,20 @@ void importUnknownOriginals(const Ref<Catalog>& catalog) {
   auto originals = catalog->docStore().localStateB(OverlayDatabase::kUnknownOriginals);
   originals->onDataB([catalog = catalog.get()](const Value& paths) {
     if (!paths.isTable()) return;
-    TalZuImportService::importWorker()
+    HxWorkerThread& worker = TalZuImportService::importWorker();
+    worker
         .requestP(ImportMessages::importFilesAndFolders(catalog->getCatalogId(),
                                                         catalog->zuUserId(), paths.table(), {}))
-        ->whenResolvedDo([catalog](const Outcome& outcome) {
-          if (outcome.isData())
-            catalog->docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals, false);
-        })
-        ->attachTo(catalog);
+        ->runUntilDone();
+    const Event reports = worker.requestE(ImportMessages::getStatusCallback());
+    reports->onDataE([catalog, hasEnded = false](const std::string& status) mutable {
+      if (hasEnded || (status != "complete" && status != "canceled")) return;
+      hasEnded = true;
+      // A full disk cancels the import, too. Then the next start tries again.
+      if (status == "complete")
+        catalog->docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals, false);
+    });
+    catalog->addCloseAction([reports] { reports->close(); });
   });
   catalog->addCloseAction([=] { originals->close(); });
 }

@@ -63,6 +63,22 @@ TEST_F(WholeAppTest, SavesAPhotoThoughTheAppCloses) {
   EXPECT_TRUE(std::filesystem::exists(folder) && !std::filesystem::is_empty(folder));
 }
 
+TEST_F(WholeAppTest, ImportsAPhotoOfALostDocumentOnceThereIsRoom) {
+  phone.device.in([&] {
+    const std::string folder = phone.device.catalog->shared()->originalsFolderDocuments();
+    const std::string picture = pictures::pngOf(pictures::flag({160, 120}));
+    EXPECT_TRUE(LkFileUtils::mkdir(folder).isData());
+    EXPECT_TRUE(LkFileUtils::replaceFile(folder + "/found.png", picture).isData());
+  });
+  uint64_t& room = phone.device.process->disk().faults.room;
+  room = 10 << 20;
+  world.runFor(100);
+  room = sim::Disk::kEndless;
+  phone.restart();
+  world.runFor(100);
+  EXPECT_EQ(phone.device.column("SELECT docId FROM coreInfo").size(), 1);
+}
+
 TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
   const std::string photo = phone.import(160);
   settle();
