@@ -307,6 +307,8 @@ TEST_F(HxZuPurgeAgentTest, GivesOriginalsBackAfterTheirDocumentsWereLost) {
   EXPECT_TRUE(LkFileUtils::mkdir(folder).isData());
   for (const char* name : {"photo", "never uploaded"})
     EXPECT_TRUE(LkFileUtils::replaceFile(folder + "/" + name + ".jpg", name).isData());
+  const std::string deleted = library().originalsFolderCaches() + "/deleted elsewhere.jpg";
+  EXPECT_TRUE(LkFileUtils::replaceFile(deleted, "deleted elsewhere").isData());
   ZuCatCache::setPurgeEnabled(library(), true);
   world.runFor(1000);
   EXPECT_EQ(filesIn(folder).size(), 2) << "the sync may bring their documents";
@@ -316,8 +318,10 @@ TEST_F(HxZuPurgeAgentTest, GivesOriginalsBackAfterTheirDocumentsWereLost) {
   outcomeOf(library().docStore().setLocalStateP("isDoingInitialSync", false));
   world.runFor(1000);
   EXPECT_EQ(fieldOf(photo, "_localOnly", "originalFilePath"), folder + "/photo.jpg");
-  EXPECT_EQ(dataOf(library().docStore().localStateP(OverlayDatabase::kUnknownOriginals)).table()[1],
-            folder + "/never uploaded.jpg");
+  const Value unknown =
+      dataOf(library().docStore().localStateP(OverlayDatabase::kUnknownOriginals));
+  EXPECT_EQ(unknown.table().length(), 1);
+  EXPECT_EQ(unknown.table()[1], folder + "/never uploaded.jpg");
 }
 
 // A deleted photo's file stays if there was no room for it in the trash.

@@ -81,7 +81,8 @@ Promise<Table> findP(ZuDocStore& documents, HxIndexStore& index) {
 
 /// Gives originals back to their photos. If documents were lost, the sync has to bring them first.
 /// Then this records the other originals, which have to be imported again: the service doesn't have
-/// those photos.
+/// those photos. The service had all originals in the caches folder, so the photos of those were
+/// deleted, or have another original now.
 Promise<void> reclaimP(ZuDocStore& documents, HxIndexStore& index, bool wereDocumentsLost) {
   Table unknown;
   const Table strays = co_await findP(documents, index);
@@ -89,7 +90,8 @@ Promise<void> reclaimP(ZuDocStore& documents, HxIndexStore& index, bool wereDocu
     const std::string path = stray.toText();
     if (!LkFileUtils::exists(path)) continue;
     const auto [isKnown, isUsed] = co_await giveBackP(documents, index, path);
-    if (!isKnown && wereDocumentsLost) unknown.append(path);
+    const bool isCached = AppFolders::relativePathIn("spindaraCaches", path).has_value();
+    if (!isKnown && !isCached && wereDocumentsLost) unknown.append(path);
   }
   co_await documents.setLocalStateP(OverlayDatabase::kUnknownOriginals,
                                     unknown.empty() ? Value(false) : Value(unknown));
