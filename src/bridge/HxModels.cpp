@@ -240,15 +240,18 @@ class OpenModel final : public Closeable {
   }
 
   /// Returns the outcome of work as a promise, not as a behaviour: a worker that ends waits until
-  /// its promises have resolved.
+  /// its promises have resolved. If the work is canceled, the model's value stays unknown.
   AnyPromise resultOfWork() {
     changeBusy(1);
-    return source_.promise->mapP([self = Ref(this)](const Outcome& outcome) {
+    auto [result, resolver] = LkPromises::promiseP();
+    auto finish = [self = Ref(this), resolver](const Outcome& outcome) {
       self->changeBusy(-1);
-      if (outcome.isError()) return outcome;
-      return Outcome("data", DeltaCodec().encode(outcome.isData() ? outcome.values()
-                                                                  : Values{HxUnknown::value()}));
-    });
+      if (outcome.isError()) return resolver->resolve(outcome);
+      const Values value(outcome.isData() ? outcome.values() : HxUnknown::value());
+      resolver->resolve(Outcome("data", DeltaCodec().encode(value)));
+    };
+    source_.promise->whenResolvedDo(std::move(finish))->runUntilDone();
+    return result;
   }
 
   void changeBusy(int change) {

@@ -60,6 +60,9 @@ class HxModelsTest : public sim::Simulated {
                   [sayLaterP](std::string word, double seconds) {
                     return sayLaterP(word, seconds)->runUntilDoneP();
                   });
+    model->onOpen("canceled(seconds)", "work that is canceled after a while", [](double seconds) {
+      return HxTimer::afterDelayP(seconds)->mapP(LkPromises::canceledPromiseP())->runUntilDoneP();
+    });
     model->onOpen("heard(seconds)", "true after a while",
                   [](double seconds) { return AnyPromise(HxTimer::afterDelayP(seconds)); });
     model->onEvent("fail", "always fails", [] { throw Error("Oops"); });
@@ -225,6 +228,19 @@ TEST_F(HxModelsTest, ChangesAreCarriedOutAlsoWhenTheProgramEnds) {
   EXPECT_THAT(
       device.printed(),
       ElementsAre(HasSubstr("Event sayLater of model TestModels.wordModel failed: No word")));
+}
+
+TEST_F(HxModelsTest, AModelClosesAlsoAfterItsWorkWasCanceled) {
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"hi"});
+  Behavior value = word->openModel("canceled", {5})->valueB("waiting");
+  world.runFor(6);
+  EXPECT_FALSE(value->isErrorNow());
+  EXPECT_EQ(value->valueNow(), "waiting");
+  value->close();
+  word->close();
+  world.runFor(1);
+  EXPECT_THAT(closed, ElementsAre("word"));
 }
 
 TEST_F(HxModelsTest, AModelClosesOnceItsEventsAreDone) {
