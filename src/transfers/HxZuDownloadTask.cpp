@@ -147,11 +147,11 @@ class Receiver final : public Object {
   /// copy after an import. Returns the deleted photo, which no longer has the original.
   Promise<Table> keepAsNewP(Table photo) {
     using namespace AssetFields;
-    const auto path = originalFilePath.in(photo);
-    if (Document::isDeleted(photo) || !path || !LkFileUtils::exists(std::string(*path)))
-      co_return photo;
+    const std::string path = ZuCatalogUploadStatus::checkAndCorrectLocalPath(
+        std::string(originalFilePath.in(photo).value_or("")));
+    if (Document::isDeleted(photo) || !LkFileUtils::exists(path)) co_return photo;
     Table content = ZuCatalogUploadStatus::contentForNewAsset(photo);
-    originalFilePath.set(content, *path);
+    originalFilePath.set(content, path);
     original.size.set(content, fileSize.in(photo).value_or(0));
     original.isInCacheFolder.set(content, original.isInCacheFolder.in(photo) == true);
     Table withoutOriginal;

@@ -2,6 +2,7 @@
 
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
+#include "platform/HxPlatformInfo.h"
 #include "transfers/TransfersFixture.h"
 
 namespace talvo {
@@ -149,6 +150,24 @@ TEST_F(HxZuDownloadTaskTest, DeletesWithFilesAndMemberships) {
   EXPECT_TRUE(Document::isDeleted(document("album_asset", 31)));
   EXPECT_TRUE(Document::isDeleted(document("space_asset", 41)));
   EXPECT_TRUE(Document::isDeleted(document("space_album", 42)));
+}
+
+TEST_F(HxZuDownloadTaskTest, KeepsAPhotoThatWasImportedAgainAlsoInAFolderThatWasRenamed) {
+  auto mac = std::make_shared<HxPlatformInfo>();
+  mac->isMac = true;
+  phone->process().provide<HxPlatformInfo>(mac);
+  serveAsset(10);
+  download();
+  edit("asset", 10,
+       R"({_localOnly = {originalFilePath = "/Zorva Spindara/1", importedAgain = "2999"}})");
+  phone->disk().makeFolder("/Zorva Talvo");
+  phone->disk().openToAppend("/Zorva Talvo/1");
+  serve("DELETE", "/assets/" + id(10));
+  download();
+  const auto path = index->queryP("SELECT md5 FROM cacheReferences")->mapDataP([](Rows rows) {
+    return std::string(rows.empty() ? "none" : rows[0].text(0));
+  });
+  EXPECT_EQ(outcomeOf(path), "data, /Zorva Talvo/1");
 }
 
 TEST_F(HxZuDownloadTaskTest, GoesOnWhereItWasKilled) {
