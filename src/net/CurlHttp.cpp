@@ -18,10 +18,9 @@ namespace talvo {
 namespace {
 
 constexpr size_t kLargest = 1 << 20;  // bytes of a response that is kept in memory
-// A large download whose connection breaks off, or is silent for this part of the request's
-// timeout, continues on another connection after this pause in seconds.
-constexpr double kSilence = 0.25;
-constexpr double kPause = 1;
+// A large download continues on another connection if its connection breaks off or is silent.
+constexpr double kSilence = 0.25;  // how long it may be silent, as a part of the request's timeout
+constexpr double kPause = 1;       // seconds until the next connection
 
 double now() {
   auto sinceStart = std::chrono::steady_clock::now().time_since_epoch();
@@ -102,29 +101,28 @@ class CurlHttp::Transfer {
   /// success even though the response is incomplete.
   CURLcode resultOf(CURLcode code) const {
     // If a connection breaks within the headers, curl reports a complete response without a body.
-    const bool isWhole = areHeadersComplete_ && (!whole_ || received_ == size_);
+    const bool isWhole = areHeadersComplete_ && (!firstResponse_ || received_ == fullSize_);
     return code == CURLE_OK && !isWhole ? CURLE_PARTIAL_FILE : code;
   }
 
   /// Whether the request is a large download that can continue on another connection. This needs an
   /// ETag, with which the server can tell whether the rest still belongs to the same file.
-  bool canContinue() {
+  bool canContinue() const {
     if (!file_ || !problem_.empty() || request_.method != "GET" || request_.headers.find("Range"))
       return false;
-    if (!whole_) {
-      HttpResponse begun = responseWithoutBody();
-      if (begun.status != 200 || totalSize() == 0 || !begun.headers["ETag"].starts_with('"'))
-        return false;
-      size_ = totalSize();
-      whole_ = std::move(begun);
-    }
-    return true;
+    if (firstResponse_) return true;
+    const HttpResponse begun = responseWithoutBody();
+    return begun.status == 200 && announcedSize() > 0 && begun.headers["ETag"].starts_with('"');
   }
   /// Makes the next connection request only the rest. Must not be called during a connection.
   void askForRest() {
+    if (!firstResponse_) {
+      firstResponse_ = responseWithoutBody();
+      fullSize_ = announcedSize();
+    }
     HttpHeaders headers = request_.headers;
     headers.add("Range", "bytes=" + std::to_string(received_) + "-");
-    headers.add("If-Range", std::string(whole_->headers["ETag"]));
+    headers.add("If-Range", std::string(firstResponse_->headers["ETag"]));
     setHeaders(headers);
     isRestChecked_ = false;
   }
@@ -176,7 +174,7 @@ class CurlHttp::Transfer {
 
   void receiveHeader(std::string_view line) {
     // When a download continues, only new bytes of the file count as activity.
-    if (!whole_) lastActivityAt_ = now();
+    if (!firstResponse_) lastActivityAt_ = now();
     if (line.starts_with("HTTP/")) {  // perhaps after one of "100 Continue", or a proxy's
       head_.clear();
       areHeadersComplete_ = false;
@@ -186,7 +184,7 @@ class CurlHttp::Transfer {
   }
 
   bool receive(std::string_view bytes) {
-    if (whole_ && !std::exchange(isRestChecked_, true) &&
+    if (firstResponse_ && !std::exchange(isRestChecked_, true) &&
         !responseWithoutBody().headers["Content-Range"].starts_with(
             "bytes " + std::to_string(received_) + "-")) {
       problem_ = "The connection broke off, and the server doesn't send the rest";
@@ -231,14 +229,14 @@ class CurlHttp::Transfer {
   }
 
   void reportProgress() {
-    const size_t total = whole_ ? size_ : totalSize();
+    const size_t total = firstResponse_ ? fullSize_ : announcedSize();
     if (!options_.wantDownloadProgress || total == 0) return;
     auto percent = static_cast<int>(received_ * 100 / total);
     if (std::exchange(reportedPercent_, percent) != percent) report(Progress{received_, total});
   }
 
   /// Returns the size of the body that the server has announced, or 0.
-  size_t totalSize() const {
+  size_t announcedSize() const {
     curl_off_t total = 0;
     curl_easy_getinfo(easy_, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &total);
     return static_cast<size_t>(std::max<curl_off_t>(total, 0));
@@ -251,7 +249,7 @@ class CurlHttp::Transfer {
             .headers = HxHttpClientHeaderParser::parseHeaderString(head_)};
   }
   HttpResponse response() {
-    HttpResponse response = whole_ ? *whole_ : responseWithoutBody();
+    HttpResponse response = firstResponse_ ? *firstResponse_ : responseWithoutBody();
     response.body = file_ ? file_->map() : SharedBytes(std::move(body_));
     return response;
   }
@@ -274,9 +272,9 @@ class CurlHttp::Transfer {
   std::unique_ptr<File> file_;  // for a large body
   size_t received_ = 0;
   int reportedPercent_ = 0;
-  // The first response without its body, if the download continues on another connection.
-  std::optional<HttpResponse> whole_;
-  size_t size_ = 0;  // of the whole body
+  // The response of the first connection without its body, if the download continues on another.
+  std::optional<HttpResponse> firstResponse_;
+  size_t fullSize_ = 0;  // of the whole body, if there is a first response
   bool isRestChecked_ = false;
 };
 
