@@ -6,7 +6,6 @@
 #include "catalog/ZuFilePaths.h"
 #include "documents/AssetFields.h"
 #include "transfers/AppFolders.h"
-#include "transfers/AssetPicture.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"

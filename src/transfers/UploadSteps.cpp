@@ -85,29 +85,29 @@ Table Upload::payload() const {
   return payload;
 }
 
-Promise<Value> Upload::recordPendingP(Table payload, std::vector<Edit> edits) const {
+Promise<Value> Upload::recordPendingP(Table payload, std::vector<Edit> others) const {
   constexpr size_t kMost = 5;
   const Table unanswered = kUnansweredValues.in(localOverlay).value_or(Table());
   const bool isKnown = std::ranges::any_of(unanswered.items(), [&](const Value& sent) {
     return LkTableUtils::deepEquals(sent, payload, brisko::kDeepest);
   });
   if (isKnown) {
-    if (!edits.empty()) co_await applyOverlaysP(edits);
+    if (!others.empty()) co_await applyOverlaysP(others);
     co_return Value();
   }
   // After many failures, the latest record replaces the one before.
   const size_t position = std::min(unanswered.length() + 1, kMost);
   // What can't be recorded, as on a full disk, isn't sent: it would come back as another device's
   // edit.
-  edits.push_back(unansweredAt(position, {{"_delete", true}}));
-  edits.push_back(unansweredAt(position, payload));
-  co_await applyOverlaysP(edits);
+  others.push_back(unansweredAt(position, {{"_delete", true}}));
+  others.push_back(unansweredAt(position, payload));
+  co_await applyOverlaysP(others);
   co_return Value(position);
 }
 
 HttpResult Upload::sendP(Table payload, std::string url, std::string body, HttpOptions options,
-                         std::vector<Edit> edits) const {
-  const Value position = co_await recordPendingP(payload, edits);
+                         std::vector<Edit> others) const {
+  const Value position = co_await recordPendingP(payload, others);
   const ServiceAnswer answer = co_await settled(putP(url, body, options));
   if (position.isNumber() && answer.isSurelyNotStored())
     (void)co_await settled(applyOverlaysP({unansweredAt(position, {{"_delete", true}})}));

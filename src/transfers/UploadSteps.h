@@ -50,15 +50,15 @@ class Upload final : public Object {
 
   /// Returns the edits that the service doesn't have yet. A removed field has a `_delete` mark.
   Table payload() const;
-  /// Records in the document what will be sent next, and applies `edits` with it. If the response
-  /// is lost, the device can recognise its own edit by this. Returns the position of the record;
-  /// absent if there was one already. If this fails, the edits must not be sent.
-  Promise<Value> recordPendingP(Table payload, std::vector<Edit> edits) const;
+  /// Records in the document what will be sent next, and applies `others` in the same write. If the
+  /// response is lost, the device can recognise its own edit by this. Returns the position of the
+  /// record; absent if there was one already. If this fails, the edits must not be sent.
+  Promise<Value> recordPendingP(Table payload, std::vector<Edit> others) const;
   /// Sends the edits in `payload` as `body`, after recording them with `recordPendingP`. The record
   /// is removed again if the service certainly hasn't stored the edits. Otherwise an older edit of
   /// another device could later be taken for a newer one.
   HttpResult sendP(Table payload, std::string url, std::string body, HttpOptions options,
-                   std::vector<Edit> edits = {}) const;
+                   std::vector<Edit> others = {}) const;
   /// Fetches the document from the service, which has just accepted the payload.
   HttpResult reloadP(const Table& payload) const;
   /// Returns the id of the revision that was sent last, if no response has come and it had all that

@@ -32,6 +32,15 @@ void attachPictures(const Upload& upload, const std::string& revision,
   }
 }
 
+/// Returns the edits that record a revision before it is sent. The first edit removes the record of
+/// the last revision: without this, the values of both would be merged.
+std::vector<Upload::Edit> revisionRecord(const std::string& revision, const Table& payload) {
+  std::vector<Upload::Edit> edits(2);
+  kUnansweredRevision.remove(edits[0].overlay);
+  kUnansweredRevision.set(edits[1].overlay, {{"id", revision}, {"values", payload}});
+  return edits;
+}
+
 /// The upload step for an asset whose fields the service has already. If the response to a new look
 /// was lost, the latest revision has this look. Pictures that another device has replaced since are
 /// moved to the latest revision too. Otherwise two devices with the same look would replace each
@@ -92,13 +101,10 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   capture.set("metadataPutContent", body);
   LkLogging::log("ZuCentralUploadTask").debug("PUT %s\n%s", url, body);
 
-  std::vector<Upload::Edit> notes;
-  if (!isNew && !isRepeated) {
-    kUnansweredRevision.remove(notes.emplace_back().overlay);
-    kUnansweredRevision.set(notes.emplace_back().overlay, {{"id", revision}, {"values", payload}});
-  }
+  std::vector<Upload::Edit> others;
+  if (!isNew && !isRepeated) others = revisionRecord(revision, payload);
   const ServiceAnswer answer =
-      co_await upload.sendP(payload, url, body, ZuCentralUploadUtils::jsonOptions(), notes);
+      co_await upload.sendP(payload, url, body, ZuCentralUploadUtils::jsonOptions(), others);
   if (answer.httpStatus == 403 && answer.serviceError().code == 1002)
     Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
   co_await ZuCentralUploadUtils::filter201(answer, "metadata", url, body);

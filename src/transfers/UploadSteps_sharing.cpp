@@ -7,7 +7,6 @@
 #include "documents/AlbumFields.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
-#include "transfers/HxZuDownloadTask.h"
 #include "transfers/UploadSteps.h"
 #include "transfers/ZuCentralUploadUtils.h"
 #include "util/LkJsonEncoder.h"
