@@ -146,7 +146,7 @@ void NodeGraph::remove(Link& link) noexcept {
   } else {
     delete &link;
   }
-  // Without the link: in a cycle, this may weaken the successor, too.
+  // The link has to be gone by now: in a cycle, `weaken` would follow it back from the successor.
   if (successor.isStrong()) weaken(predecessor);
   // The link may have been the last thing that kept either node alive.
   if (predecessor.references() == 0) suspect(predecessor);
