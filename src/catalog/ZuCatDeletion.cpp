@@ -62,9 +62,9 @@ Table removalOfPaths(const Table& photo) {
   return edit;
 }
 
-/// Deletes photos in one write, then their files and comments. If the write fails, deletes one half
-/// after the other: the disk may be full, and the files of the first photos make room for the
-/// deletion of the others.
+/// Deletes photos in one write, then their files and comments. If the write fails, deletes first
+/// one half of the photos and then the other: the disk may be full, and the files of the first half
+/// make room for the second.
 Promise<void> deleteP(Catalog& catalog, Table photos) {
   if (photos.empty()) co_return;
   Table ids, removals;
@@ -132,8 +132,10 @@ Running<void> ZuCatDeletion::deletePhotosP(Catalog& catalog, Table photoIds) {
       denied.set(id, kDenied);
       continue;
     }
-    if (!photo.isData()) co_await deleteP(catalog, photos);
-    co_await photo;
+    if (!photo.isData()) {
+      co_await deleteP(catalog, photos);
+      co_await photo;  // ends this function with the error
+    }
     photos.append(photo[0]);
   }
   co_await deleteP(catalog, photos);
