@@ -8,6 +8,7 @@
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
 #include "runtime/HxCapabilities.h"
+#include "transfers/HxZuDownloadTask.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkJsonEncoder.h"
 
@@ -105,20 +106,18 @@ Behavior<Value, Value> ZuCatSyncStatus::uploadingToZuProgressB(Catalog& catalog)
                  ZuUserSettings::getPendingUploadCountB(catalog.zuUser(), catalog.getCatalogId())});
 }
 
-constexpr const char* kIsDoingInitialSync = "isDoingInitialSync";
-
 Behavior<bool> ZuCatSyncStatus::hasCompletedInitialSyncB(Catalog& catalog) {
-  return catalog.docStore().localStateB(kIsDoingInitialSync)->mapB([](Value isDoingIt) {
-    return isDoingIt != true;
-  });
+  return catalog.docStore()
+      .localStateB(HxZuDownloadTask::kIsInitialSync)
+      ->mapB([](Value isDoingIt) { return isDoingIt != true; });
 }
 
 Behavior<bool> ZuCatSyncStatus::hasEverSyncedB(Catalog& catalog) {
   if (HxCapabilities::getCapability("ZuDocStore.disable"))
     return Behavior<bool>(LkReactive::constantB({true}));
-  return catalog.docStore().localStateB(kIsDoingInitialSync)->mapB([](Value isDoingIt) {
-    return isDoingIt == false;
-  });
+  return catalog.docStore()
+      .localStateB(HxZuDownloadTask::kIsInitialSync)
+      ->mapB([](Value isDoingIt) { return isDoingIt == false; });
 }
 
 Behavior<std::string, int64_t> ZuCatSyncStatus::uploadStatusB(Catalog& catalog) {

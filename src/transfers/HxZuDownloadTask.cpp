@@ -20,6 +20,7 @@ namespace talvo {
 namespace {
 
 using HxZuDownloadTask::Context;
+using HxZuDownloadTask::kIsInitialSync;
 using LkTableUtils::derefOpt;
 using ZuCatalogUrls::checkForRelativeUrlAndAppendBase;
 
@@ -30,7 +31,6 @@ constexpr double kNextPageLifetime = 5;
 // The names under which the catalog's store keeps its position in the feed.
 constexpr const char* kTimestamp = "zuCentralTimestamp";
 constexpr const char* kNextLink = "zuNextUpdatesLink";
-constexpr const char* kIsInitialSync = "isDoingInitialSync";
 
 /// A request for the next page of a feed, which runs while the sync does other things.
 class Fetch final : public Closeable {

@@ -17,6 +17,10 @@
 
 namespace talvo::HxZuDownloadTask {
 
+/// A local state of the catalog's store: true while the catalog is downloaded for the first time,
+/// false afterwards, and absent before.
+inline constexpr const char* kIsInitialSync = "isDoingInitialSync";
+
 /// The catalog to download, and behaviours that tell the result to whoever syncs the catalog. This
 /// module only sets these behaviours.
 struct Context {
