@@ -19,8 +19,8 @@ Value ServiceAnswer::header(std::string_view name) const {
 }
 
 bool ServiceAnswer::isSurelyNotStored() const {
-  // If a connection breaks off, the same request can arrive twice. The second response then says
-  // that the thing exists already.
+  // Error 1002 means that the document exists already. If the network has sent one request twice,
+  // this is the response to the second, and the first has stored the document.
   if (httpStatus == 403 && serviceError().code == 1002) return false;
   return (httpStatus >= 400 && httpStatus < 500) || httpStatus == 503 ||
          LkTableUtils::derefOpt((*this)[2], "errorCodeString") == "hx_err_unreachable";

@@ -83,8 +83,9 @@ void mapFavoriteActivity(const Table& asset, Emit& emit) {
   if (Document::isDeleted(asset) || !IndexTables::hasThumbnail(asset)) return;
   auto favorites = AssetFields::favorites.in(asset);
   if (!favorites) return;
-  // The time comes from the clock of that user's device, which may be ahead by years. Whoever had
-  // seen such an event would be told of no other for as long, because all others would be older.
+  // The time was set by the clock of that user's device, which may be years ahead. An activity in
+  // the future would hide that there is anything newer, so it can't be later than the asset's last
+  // change on the service.
   const Text latest = kUpdatedOnService.in(asset).value_or("9999");
   for (auto [user, since] : *favorites)
     if (since.isText())

@@ -1,7 +1,7 @@
 #pragma once
 
-// Remembers which objects are nodes of a graph, and the kind of each node, such as a text. It keeps
-// neither the nodes alive nor a kind that is a table or an object.
+// Remembers which objects are nodes of a graph, and the kind of each node: any value, such as a
+// text. It doesn't keep the nodes alive, nor kinds that are tables or objects.
 //
 // It can also find code that creates too many nodes. With `debugNodeBursts`, it prints every 5
 // seconds how many nodes are alive, and after a burst also where the new ones were created. It

@@ -259,8 +259,8 @@ HttpResponse Binaries::read(const Exchange& exchange) {
       .status = 200, .headers = {{"Content-Type", binary->type}, {"ETag", tag}}, .body = bytes};
   size_t size = bytes.view().size();
   // A client that continues a download gets the whole file if it has been replaced.
-  const std::string* begun = exchange.request.headers.find("If-Range");
-  if (begun && *begun != tag) return response;
+  const std::string* begunTag = exchange.request.headers.find("If-Range");
+  if (begunTag && *begunTag != tag) return response;
   if (auto range = rangeOf(exchange.request.headers["Range"], size)) {
     auto [first, last] = *range;
     response.status = 206;
