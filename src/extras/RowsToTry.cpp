@@ -26,7 +26,8 @@ RowsToTry::RowsToTry(HxIndexStore& index, std::string_view sql, int maxRows)
 Table RowsToTry::chosen(const Rows& rows) const {
   Table list;
   for (Row row : rows) {
-    // There are more rows if one that was set aside has left the query.
+    // The query returns one row more for each that was set aside. If such a row no longer exists,
+    // another one has taken its place, and there is one too many.
     if (list.length() == static_cast<size_t>(maxRows_)) break;
     Table values;
     for (size_t i = 0; i < row.size(); i++) values.set(i + 1, row.value(i));
