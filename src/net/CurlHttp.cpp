@@ -61,6 +61,10 @@ class CurlHttp::Transfer {
     set(CURLOPT_PRIVATE, this);
     set(CURLOPT_URL, request_.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
+    // With HTTP/2, all requests to a server share one connection. When the device changes networks,
+    // that connection is dead, but curl would keep using it for many minutes. With HTTP/1.1, a
+    // request that is given up closes its connection.
+    set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
     set(CURLOPT_ERRORBUFFER, error_);
     set(CURLOPT_NOSIGNAL, 1L);
     if (isLocalHost(NyUri(request_.url).host())) set(CURLOPT_PROXY, "");
@@ -124,6 +128,7 @@ class CurlHttp::Transfer {
     headers.add("Range", "bytes=" + std::to_string(received_) + "-");
     headers.add("If-Range", std::string(firstResponse_->headers["ETag"]));
     setHeaders(headers);
+    set(CURLOPT_FRESH_CONNECT, 1L);  // idle ones are silent too if the device has changed networks
     isRestChecked_ = false;
   }
 

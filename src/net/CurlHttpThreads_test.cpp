@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <future>
-#include <thread>
 
 #include "core/Mutex.h"
 #include "net/CurlHttp.h"
@@ -47,6 +46,49 @@ class Exchange {
   Condition isOver_;
   std::optional<HxHttpClientImp_native::Event> last_ GUARDED_BY(mutex_);
   std::shared_ptr<void> running_;
+};
+
+/// A server whose connections are in the hands of the test.
+class Listener {
+ public:
+  class Connection {
+   public:
+    explicit Connection(int socket) : socket_(socket) {
+      char bytes[2000];
+      received = std::string(bytes, std::max<ssize_t>(read(socket_, bytes, sizeof bytes), 0));
+    }
+    ~Connection() { end(); }
+    Connection(const Connection&) = delete;
+    void end() { close(std::exchange(socket_, -1)); }
+    void send(std::string_view bytes) const {
+      EXPECT_EQ(::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL), bytes.size());
+    }
+    std::string received;  // the request
+
+   private:
+    int socket_;
+  };
+
+  Listener() {
+    address_.sin_family = AF_INET;
+    address_.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address_;
+    EXPECT_EQ(bind(socket_, reinterpret_cast<sockaddr*>(&address_), size), 0);
+    EXPECT_EQ(listen(socket_, 1), 0);
+    getsockname(socket_, reinterpret_cast<sockaddr*>(&address_), &size);
+    const timeval patience{.tv_sec = 10, .tv_usec = 0};
+    setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+  }
+  ~Listener() { close(socket_); }
+  Listener(const Listener&) = delete;
+
+  std::string url() const { return "http://127.0.0.1:" + std::to_string(ntohs(address_.sin_port)); }
+  /// Waits for the next connection and the beginning of its request.
+  Connection accept() const { return Connection(::accept(socket_, nullptr, nullptr)); }
+
+ private:
+  const int socket_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  sockaddr_in address_{};
 };
 
 struct CurlHttpThreadsTest : testing::Test {
@@ -132,6 +174,35 @@ TEST_F(CurlHttpThreadsTest, ContinuesALargeDownloadThatBreaksOff) {
   EXPECT_EQ(Exchange(http, {.url = changing.url()}).failure().reason, Reason::other);
 }
 
+TEST_F(CurlHttpThreadsTest, ContinuesADownloadOnANewConnection) {
+  const std::string film(2'000'000, 'x');
+  const Listener listener;
+  Exchange exchange(http, {.url = listener.url()});
+  Listener::Connection breaking = listener.accept();
+  Exchange small(http, {.url = listener.url()});
+  const Listener::Connection idle = listener.accept();
+  idle.send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi");
+  EXPECT_EQ(small.response().body.view(), "hi");
+  breaking.send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 2000000\r\n\r\n" +
+                film.substr(1));
+  breaking.end();
+  // Nothing answers on the idle connection any more, as after a change of networks.
+  const Listener::Connection next = listener.accept();
+  EXPECT_THAT(next.received, testing::HasSubstr("Range: bytes=1999999-\r\n"));
+  next.send(
+      "HTTP/1.1 206 Partial Content\r\nETag: \"1\"\r\n"
+      "Content-Range: bytes 1999999-1999999/2000000\r\nContent-Length: 1\r\n\r\nx");
+  EXPECT_TRUE(exchange.response().body.view() == film);
+}
+
+TEST_F(CurlHttpThreadsTest, SharesNoConnectionAmongRequestsAtATime) {
+  const Listener listener;
+  const Exchange exchange(http, {.url = "https" + listener.url().substr(4)});
+  // The only protocol that the client offers, with the lengths of the list and of the name.
+  EXPECT_THAT(listener.accept().received,
+              testing::HasSubstr(std::string_view("\0\x09\x08http/1.1", 11)));
+}
+
 TEST_F(CurlHttpThreadsTest, IsPatientWithSlowAnswersButNotWithSilence) {
   response = {.body = std::string("0123456789"), .slowness = 2};
   EXPECT_EQ(Exchange(http, {.url = server.url()}, {.timeout = 1}).response().body.view(),
@@ -156,27 +227,12 @@ TEST_F(CurlHttpThreadsTest, TellsWhatWentWrong) {
 
 TEST_F(CurlHttpThreadsTest, TakesNoAnswerThatBreaksOffForAWholeOne) {
   const std::string whole = "HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 2\r\n\r\nhi";
-  const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  socklen_t size = sizeof address;
-  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-  ASSERT_EQ(listen(listener, 1), 0);
-  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-  const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+  Listener listener;
   for (size_t length = 1; length < whole.size(); length++) {
-    std::thread server([&] {
-      const int connection = accept(listener, nullptr, nullptr);
-      char request[1000];
-      EXPECT_GT(read(connection, request, sizeof request), 0);
-      EXPECT_EQ(write(connection, whole.data(), length), length);
-      close(connection);
-    });
-    EXPECT_EQ(Exchange(http, {.url = url}).failure().reason, Reason::other) << length;
-    server.join();
+    Exchange exchange(http, {.url = listener.url()});
+    listener.accept().send(whole.substr(0, length));
+    EXPECT_EQ(exchange.failure().reason, Reason::other) << length;
   }
-  close(listener);
 }
 
 TEST_F(CurlHttpThreadsTest, TheServerMayEndBeforeItAnswers) {
