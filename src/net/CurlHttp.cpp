@@ -190,8 +190,7 @@ class CurlHttp::Transfer {
 
   bool receive(std::string_view bytes) {
     if (firstResponse_ && !std::exchange(isRestChecked_, true) &&
-        !responseWithoutBody().headers["Content-Range"].starts_with(
-            "bytes " + std::to_string(received_) + "-")) {
+        !isRest(responseWithoutBody().headers)) {
       problem_ = "The connection broke off, and the server doesn't send the rest";
       return false;
     }
@@ -217,6 +216,13 @@ class CurlHttp::Transfer {
     received_ += bytes.size();
     reportProgress();
     return true;
+  }
+
+  /// Returns whether a response continues where the download broke off. Its ETag is compared too,
+  /// because some servers ignore If-Range and send the rest of a file that was replaced meanwhile.
+  bool isRest(const HttpHeaders& headers) const {
+    return headers["ETag"] == firstResponse_->headers["ETag"] &&
+           headers["Content-Range"].starts_with("bytes " + std::to_string(received_) + "-");
   }
 
   std::unique_ptr<File> makeFile() const {

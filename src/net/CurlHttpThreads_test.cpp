@@ -174,25 +174,30 @@ TEST_F(CurlHttpThreadsTest, ContinuesALargeDownloadThatBreaksOff) {
   EXPECT_EQ(Exchange(http, {.url = changing.url()}).failure().reason, Reason::other);
 }
 
-TEST_F(CurlHttpThreadsTest, ContinuesADownloadOnANewConnection) {
+TEST_F(CurlHttpThreadsTest, ContinuesADownloadOnlyWithTheSameFileAndOnANewConnection) {
   const std::string film(2'000'000, 'x');
   const Listener listener;
-  Exchange exchange(http, {.url = listener.url()});
-  Listener::Connection breaking = listener.accept();
-  Exchange small(http, {.url = listener.url()});
-  const Listener::Connection idle = listener.accept();
-  idle.send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi");
-  EXPECT_EQ(small.response().body.view(), "hi");
-  breaking.send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 2000000\r\n\r\n" +
-                film.substr(1));
-  breaking.end();
-  // Nothing answers on the idle connection any more, as after a change of networks.
-  const Listener::Connection next = listener.accept();
-  EXPECT_THAT(next.received, testing::HasSubstr("Range: bytes=1999999-\r\n"));
-  next.send(
-      "HTTP/1.1 206 Partial Content\r\nETag: \"1\"\r\n"
-      "Content-Range: bytes 1999999-1999999/2000000\r\nContent-Length: 1\r\n\r\nx");
-  EXPECT_TRUE(exchange.response().body.view() == film);
+  for (std::string tag : {"\"1\"", "\"2\""}) {
+    Exchange exchange(http, {.url = listener.url()});
+    Listener::Connection breaking = listener.accept();
+    Exchange small(http, {.url = listener.url()});
+    const Listener::Connection idle = listener.accept();
+    idle.send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi");
+    EXPECT_EQ(small.response().body.view(), "hi");
+    breaking.send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 2000000\r\n\r\n" +
+                  film.substr(1));
+    breaking.end();
+    // Nothing answers on the idle connection any more, as after a change of networks.
+    const Listener::Connection next = listener.accept();
+    EXPECT_THAT(next.received, testing::HasSubstr("Range: bytes=1999999-\r\n"));
+    next.send("HTTP/1.1 206 Partial Content\r\nETag: " + tag +
+              "\r\nContent-Range: bytes 1999999-1999999/2000000\r\nContent-Length: 1\r\n\r\nx");
+    if (tag == "\"1\"") {
+      EXPECT_TRUE(exchange.response().body.view() == film);
+    } else {
+      EXPECT_EQ(exchange.failure().reason, Reason::other) << "The server has ignored If-Range";
+    }
+  }
 }
 
 TEST_F(CurlHttpThreadsTest, SharesNoConnectionAmongRequestsAtATime) {
