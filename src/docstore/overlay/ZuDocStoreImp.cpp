@@ -117,7 +117,8 @@ void ZuDocStoreImp::correctPaths(std::string_view storeId) try {
   const Value before = localState(kFolders);
   if (before == folders) return;
   if (before.isText()) {
-    const auto moved = MovedOriginals::findIn(*database_, storeId, before.toText());
+    const auto moved = reportingDamage(
+        *database_, [&] { return MovedOriginals::findIn(*database_, storeId, before.toText()); });
     if (!moved.empty())
       change([&] {
         for (const auto& [docId, localOverlay] : moved)

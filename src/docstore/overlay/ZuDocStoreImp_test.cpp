@@ -300,6 +300,23 @@ TEST_F(ZuDocStoreImpTest, TellsAnOldBackupFromOneOfSeveralSteps) {
   EXPECT_TRUE(fs::exists(folder / "unreadable database"));
 }
 
+// When a large file is opened, damage in its middle isn't noticed before all documents are read.
+TEST_F(ZuDocStoreImpTest, ReplacesALargeDamagedFileThoughTheAppsFoldersHaveMoved) {
+  store = make<ZuDocStoreImp>(kCatalog);
+  edit(idsOf(1, 20), "{caption = \"" + std::string(1 << 20, 'c') + "\"}");
+  store->setLocalState("folders", "/before\n/before");
+  store->close();
+  const std::string path = ZuDocStoreImp::fileOf(kCatalog).toText();
+  std::fstream file(path, std::ios::in | std::ios::out);
+  file.seekp(static_cast<std::streamoff>(fs::file_size(path) / 2 / 4096 * 4096));
+  file << std::string(4096, 'x');
+  file.close();
+  EXPECT_THROW(make<ZuDocStoreImp>(kCatalog), HxSQLiteError);
+  store = make<ZuDocStoreImp>(kCatalog);
+  EXPECT_THAT(at(1), HasSubstr("ccc"));
+  store->close();
+}
+
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
   serve("{title = 1, stuff = {a = 1}}");
   edit("{title = 2, cover = {_id = 1}}");
