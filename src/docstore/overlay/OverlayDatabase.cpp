@@ -106,7 +106,8 @@ void makeReplacement(const std::string& damaged, const std::string& path) {
   database.exec("PRAGMA journal_mode = DELETE");
 }
 
-/// Puts a damaged database aside, with its write-ahead log if there is one.
+/// Puts a damaged database aside, with its write-ahead log: SQLite would take an old log for that
+/// of the replacement. Either of the two files may be missing.
 void putAside(const std::string& path) {
   for (const std::string ending : {"", "-wal"}) {
     if (!LkFileUtils::exists(path + ending)) continue;
@@ -129,10 +130,12 @@ void replaceIfDamaged(const std::string& path) {
       removeDatabase(replacement);  // the disk may be full
       throw;
     }
-    putAside(path);
   }
-  // If the app was killed after `putAside`, this is what is left to do.
-  if (LkFileUtils::exists(replacement)) LkFileUtils::move(replacement, path).valuesOrThrow();
+  // If the app was killed during these steps, the next start continues with them.
+  if (LkFileUtils::exists(replacement)) {
+    putAside(path);
+    LkFileUtils::move(replacement, path).valuesOrThrow();
+  }
   if (LkFileUtils::exists(path + kDamageReported))
     LkFileUtils::remove(path + kDamageReported).valuesOrThrow();
 }

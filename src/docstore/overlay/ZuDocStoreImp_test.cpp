@@ -317,6 +317,24 @@ TEST_F(ZuDocStoreImpTest, ReplacesALargeDamagedFileThoughTheAppsFoldersHaveMoved
   store->close();
 }
 
+TEST_F(ZuDocStoreImpTest, ReplacesADamagedFileThoughTheAppIsKilledMeanwhile) {
+  const std::string path = ZuDocStoreImp::fileOf(kCatalog).toText(), log = path + "-wal";
+  store = make<ZuDocStoreImp>(kCatalog);
+  edit(idsOf(1, 100), "{title = 1}");
+  fs::copy_file(log, log + ".killed");
+  store->close();
+  fs::remove(path);
+  store = make<ZuDocStoreImp>(kCatalog);
+  edit("{title = 2}");
+  store->close();
+  // The damaged file was put aside, but not its write-ahead log.
+  fs::rename(path, path + "-replacement");
+  fs::rename(log + ".killed", log);
+  store = make<ZuDocStoreImp>(kCatalog);
+  EXPECT_THAT(now(), HasSubstr("title = 2"));
+  store->close();
+}
+
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
   serve("{title = 1, stuff = {a = 1}}");
   edit("{title = 2, cover = {_id = 1}}");
