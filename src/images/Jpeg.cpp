@@ -167,7 +167,7 @@ class Output : public jpeg_destination_mgr {
   }
   static void store(j_compress_ptr writer, size_t size) {
     Output& output = of(writer);
-    bool isStored = true;
+    bool isStored = true;  // ERREXIT calls longjmp, which must not leave a catch block
     try {
       output.bytes.append(reinterpret_cast<const char*>(output.buffer_), size);
     } catch (const std::exception&) {
@@ -207,7 +207,7 @@ std::string write(const uint8_t* rows, Size size, int quality, Size reference) {
     }
     jpeg_finish_compress(&writer);
   });
-  return output.bytes;
+  return std::move(output.bytes);
 }
 
 constexpr std::string_view kExtensions[] = {"jpg", "jpeg", "jpe", "jif", "jfif", "jfi"};
