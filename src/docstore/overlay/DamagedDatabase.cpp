@@ -46,7 +46,7 @@ uint64_t takeNumber(std::string_view& bytes) {
   return number << 8 | numberIn(take(bytes, 1));
 }
 
-/// Reads a part of a file. Behind its end, the result has zeros.
+/// Reads a part of a file. If the file ends before it, the rest of the result is zeros.
 std::string read(File& file, uint64_t offset, size_t size) {
   std::string bytes(size, '\0');
   for (size_t filled = 0; filled < size;) {
@@ -84,8 +84,8 @@ class Pages {
   }
 
  private:
-  /// Finds the pages in the write-ahead log. Behind each there may be a later version of it. The
-  /// last page of a transaction says so.
+  /// Finds the latest version of each page in the write-ahead log. Leaves out the pages of a
+  /// transaction that wasn't completed: the last page of a complete one is marked.
   void readLog(const std::string& path, uint64_t end) {
     constexpr uint64_t kLogHeader = 32, kHeader = 24;
     log_ = Files::current().openToRead(path);
@@ -107,7 +107,8 @@ class Pages {
   std::map<uint64_t, uint64_t> logged_;  // where each page is in the log
 };
 
-/// Returns the bytes of a row, which begins here. The end of a long row is on other pages.
+/// Returns the bytes of the row that begins here. A long row continues on other pages; how much of
+/// it is on the first one follows from the file format.
 std::string rowAt(const Pages& pages, std::string_view bytes) {
   constexpr uint64_t kLongest = 16 << 20;
   const uint64_t length = takeNumber(bytes);

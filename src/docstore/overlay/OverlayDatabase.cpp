@@ -51,11 +51,11 @@ constexpr const char* kHasNoVersion =
 constexpr const char* kDamageReported = "-damaged";
 constexpr const char* kReplacement = "-replacement";
 
-/// Whether the path of a store or of an open database is that of a file, which isn't temporary.
+/// Returns whether the database is a permanent file, and not one in memory or a temporary one.
 bool isFile(const std::string& path) { return path.starts_with('/'); }
 
-/// Whether the file is damaged. Reading a large one completely would take seconds, so that damage
-/// in the middle of it is only known once it was reported.
+/// Returns whether the file is damaged. A large file isn't read completely, which would take
+/// seconds. Damage in its middle is found later, by a request that calls `reportDamage`.
 bool isDamaged(const std::string& path) {
   constexpr uint64_t kLarge = 16 << 20;
   const uint64_t size = LkFileUtils::fileAttributesAtPath(path)->fileSize;
@@ -140,7 +140,7 @@ void replaceIfDamaged(const std::string& path) {
     LkFileUtils::remove(path + kDamageReported).valuesOrThrow();
 }
 
-/// Reports a damage if a backup was copied over the folder. The database may then have the
+/// Reports damage if a backup was copied over the folder. The database may then have the
 /// write-ahead log of a newer one, and it lacks the photos of newer originals.
 ///
 /// There are also several marks in a backup that was itself copied over an earlier one. But its

@@ -7,9 +7,10 @@
 // service's list of changes, the next sync brings all other documents. The damaged file is kept
 // beside it, as "unreadable database".
 //
-// A file also counts as damaged if a backup was copied over its folder, and newer files have stayed
-// there. To notice that, the folder has an empty file "database-start-..." with another name after
-// each start. The file "database-start" has that name, too.
+// A file also counts as damaged if a backup was copied over its folder while newer files stayed
+// there. This is how that is noticed: the folder contains a mark, an empty file
+// "database-start-..." that gets a new name at each start. The file "database-start" contains the
+// name of the latest mark. After such a copy there are two marks, and it names the older one.
 
 #include <string>
 
