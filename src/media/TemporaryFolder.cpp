@@ -17,8 +17,8 @@ std::string parentOf(const char* name) {
   return LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), name);
 }
 
-/// Deletes what is in the folder, except for the paths that begin with one of the texts in `kept`.
-void empty(const std::string& folder, const std::vector<std::string>& kept) {
+/// Deletes everything in a folder, except for the folders `kept` and their contents.
+void deleteContents(const std::string& folder, const std::vector<std::string>& kept = {}) {
   std::vector<std::string> old;
   for (LkDirectoryEnumerator files(folder); auto path = files.next();)
     if (std::ranges::none_of(kept, [&](const auto& start) { return path->starts_with(start); }))
@@ -37,10 +37,10 @@ Outcome temporaryFolder(const char* name) {
   auto folderOf = [&](int64_t day) { return LkPathUtils::child(all, std::to_string(day)); };
   const std::string folder = folderOf(today);
   if (Outcome made = LkFileUtils::mkdir(folder); !made.isData()) return made;
-  empty(all, {folder, folderOf(today - 1)});
+  deleteContents(all, {folder, folderOf(today - 1)});
   return Outcome::data(folder);
 }
 
-void removeTemporaryFolders(const char* name) { empty(parentOf(name), {}); }
+void removeTemporaryFolders(const char* name) { deleteContents(parentOf(name)); }
 
 }  // namespace talvo
