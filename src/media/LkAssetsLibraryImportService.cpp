@@ -30,8 +30,8 @@ const std::string& folder() {
   return Universe::current().process().platform<PhotoLibrary>().folder;
 }
 
-/// Returns the folder for copies of videos. What is there at the first call was left by the app
-/// when it was killed, perhaps several times during the same import.
+/// Returns the folder for copies of videos. The first call deletes the copies that are still there
+/// because the app was killed during an import.
 Outcome folderForCopies() {
   constexpr const char* kName = "FromPhotoLibrary";
   struct FirstCall {

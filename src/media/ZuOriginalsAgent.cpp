@@ -43,8 +43,8 @@ Promise<Value> fetchP(Catalog& catalog, std::string photoId) {
   const Ref<DocumentStore> documents(&catalog.docStore());
   const Table before = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
   const bool isHere = isInCaches(before, kBaseOriginal);
-  // While a download is stored, the disk has it twice. A long video that doesn't fit must not be
-  // downloaded again and again.
+  // While a download is being stored, it's on the disk twice. Without this check, a long video that
+  // doesn't fit would be downloaded again and again.
   const double needed = isHere ? 0 : 2 * AssetFields::fileSize.in(before).value_or(0);
   const double free = co_await HxZuPurgeSettings::freeSpaceP(documents->dataCache());
   if (free < static_cast<double>(HxZuPurgeSettings::minimumFreeSpace()) + needed) {

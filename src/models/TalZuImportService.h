@@ -18,7 +18,7 @@ Ref<HxModel> makeImportStatusModel();
 Behavior<Table> importStatusB();
 
 /// Starts the automatic import of new photos on a phone, if the user has chosen this library for
-/// it.
+/// it. Waits until the first sync of the library has ended.
 void startAutoImportIfPossible(Catalog& catalog);
 /// Cancels all imports into the library, except photos that the host has passed as bytes.
 void cancelImports(const std::string& catalogId);

@@ -263,7 +263,7 @@ std::vector<Files::Entry> LinuxFiles::list(const std::string& folder) {
     } else if (fstatat(dirfd(stream.get()), found->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0) {
       if (S_ISDIR(status.st_mode)) kind = Entry::Kind::folder;
     } else if (errno != ENOENT) {
-      // The disk may be damaged. Whoever reads this entry hears of it.
+      // The disk may be damaged. Whoever reads the file gets the error.
       kind = Entry::Kind::file;
     }
     entries.push_back({std::move(name), kind});
