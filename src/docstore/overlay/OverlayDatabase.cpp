@@ -90,6 +90,9 @@ constexpr const char* kAddLatest = R"(
         serverBaseValue = excluded.serverBaseValue, localOverlay = excluded.localOverlay
     WHERE excluded.changeCounter > changeCounter)";
 
+constexpr const char* kAddState =
+    "INSERT INTO localState( name, dataType, value ) VALUES( ?, ?, ? )";
+
 /// Creates a database with the documents that can be read in a damaged one.
 void makeReplacement(const std::string& damaged, const std::string& path) {
   removeDatabase(path);
@@ -101,6 +104,7 @@ void makeReplacement(const std::string& damaged, const std::string& path) {
     add.run(row.docId, row.docType, row.changeCounter, row.serverBaseValue, row.localOverlay);
   });
   add.finalize();
+  database.prepare(kAddState).run(OverlayDatabase::kUnknownOriginals, "boolean", "true");
   database.exec("COMMIT");
   // Moves the write-ahead log into the file, which gets another name.
   database.exec("PRAGMA journal_mode = DELETE");

@@ -335,6 +335,29 @@ TEST_F(ZuDocStoreImpTest, ReplacesADamagedFileThoughTheAppIsKilledMeanwhile) {
   store->close();
 }
 
+TEST_F(ZuDocStoreImpTest, LooksForLostOriginalsThoughTheDiskFailsAtAnyStep) {
+  bool isOver = false;
+  for (uint64_t steps = 0; !isOver; steps++) {
+    const std::string catalog = idOf(static_cast<int64_t>(steps));
+    const std::string path = ZuDocStoreImp::fileOf(catalog).toText();
+    store = make<ZuDocStoreImp>(catalog);
+    store->setLocalState(OverlayDatabase::kUnknownOriginals, false);
+    edit("{title = 1}");
+    store->close();
+    std::fstream(path, std::ios::in | std::ios::out) << std::string(100, 'x');
+    device.disk().faults = {.worksFor = steps, .failsFor = 1};
+    (void)errorOf([&] { store = make<ZuDocStoreImp>(catalog); });
+    isOver = device.disk().faults.worksFor > 0;
+    device.disk().faults = {};
+    if (store->hasBeenOrWillBeClosed()) store = make<ZuDocStoreImp>(catalog);
+    (void)errorOf([&] { store->setLocalState("position", "far"); });
+    store->close();
+    store = make<ZuDocStoreImp>(catalog);
+    EXPECT_EQ(store->localState(OverlayDatabase::kUnknownOriginals), true) << steps;
+    store->close();
+  }
+}
+
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
   serve("{title = 1, stuff = {a = 1}}");
   edit("{title = 2, cover = {_id = 1}}");
