@@ -147,19 +147,19 @@ void replaceIfDamaged(const std::string& path) {
 /// Reports damage if a backup was copied over the folder. The database may then have the
 /// write-ahead log of a newer one, and it lacks the photos of newer originals.
 ///
-/// There are also several marks in a backup that was itself copied over an earlier one. But its
-/// database has the latest mark, and nothing is missing. It mustn't count as damaged: the photos
-/// that were deleted between the two backups would be imported again.
+/// There are also several marks if each backup was copied over the one before. Then the database is
+/// the latest one, and lacks nothing. It mustn't count as damaged: photos that were deleted between
+/// two backups would be imported again.
 void noticeCopiedBackup(const std::string& path) {
   const std::string folder = LkPathUtils::parent(path);
-  const std::string own = path + "-start";  // has the name of the database's mark
-  const std::string begin = LkPathUtils::leafName(own) + "-";
+  const std::string nameOfLatest = path + "-start";  // a file that contains this name
+  const std::string begin = LkPathUtils::leafName(nameOfLatest) + "-";
   std::set<std::string> marks;  // the latest at the end
   for (const auto& [name, kind] : Files::current().list(folder))
     if (name.starts_with(begin)) marks.insert(name);
   const std::string latest = marks.empty() ? begin : *marks.rbegin();
   if (marks.size() > 1) {
-    const Outcome known = LkFileUtils::readFile(own);
+    const Outcome known = LkFileUtils::readFile(nameOfLatest);
     const bool isLatest = known.isData() && known[0].toText() == latest;
     if (!isLatest || LkFileUtils::exists(path + "-wal")) OverlayDatabase::reportDamage(path);
     marks.erase(latest);
@@ -172,7 +172,7 @@ void noticeCopiedBackup(const std::string& path) {
   // Renaming never leaves two of them, even if the disk fails.
   (void)(latest == begin ? LkFileUtils::replaceFile(now, "")
                          : LkFileUtils::move(LkPathUtils::child(folder, latest), now));
-  (void)LkFileUtils::replaceFile(own, next);
+  (void)LkFileUtils::replaceFile(nameOfLatest, next);
 }
 
 }  // namespace
