@@ -120,11 +120,13 @@ void importUnknownOriginals(const Ref<Catalog>& catalog) {
                                                         catalog->zuUserId(), paths.table(), {}))
         ->runUntilDone();
     const Event reports = worker.requestE(ImportMessages::getStatusCallback());
-    reports->onDataE([catalog, hasEnded = false](const std::string& status) mutable {
+    reports->onDataE([catalog, hasEnded = false](std::string_view status, const Value&,
+                                                 const Value& counts) mutable {
       if (hasEnded || (status != "complete" && status != "canceled")) return;
       hasEnded = true;
-      // A full disk cancels the import, too. Then the next start tries again.
-      if (status == "complete")
+      // A full disk cancels the import, too. Then the next start tries again, and also if photos
+      // couldn't be read for lack of memory.
+      if (status == "complete" && counts.table()["repeatable"] == 0)
         catalog->docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals, false);
     });
     catalog->addCloseAction([reports] { reports->close(); });

@@ -1,6 +1,7 @@
 // Users work on several devices, only through the screens.
 
 #include "bridge/HxModels.h"
+#include "docstore/overlay/OverlayDatabase.h"
 #include "models/AppFixture.h"
 #include "models/DwLibrary.h"
 #include "models/Models.h"
@@ -76,6 +77,30 @@ TEST_F(WholeAppTest, ImportsAPhotoOfALostDocumentOnceThereIsRoom) {
   room = sim::Disk::kEndless;
   phone.restart();
   world.runFor(100);
+  EXPECT_EQ(phone.device.column("SELECT docId FROM coreInfo").size(), 1);
+}
+
+TEST_F(WholeAppTest, ImportsAPhotoOfALostDocumentOnceThereIsMemory) {
+  struct NoMemory final : Threads {
+    void start(std::string, std::function<void()>, std::function<void()>) override {
+      throw std::bad_alloc();
+    }
+    void setPriority(Priority) override {}
+  };
+  settle();
+  phone.device.process->process().provide<Threads>(std::make_shared<NoMemory>());
+  phone.device.outcomeOf([&] {
+    Catalog& library = *phone.device.catalog->shared();
+    const std::string path = library.originalsFolderDocuments() + "/found.png";
+    const std::string picture = pictures::pngOf(pictures::flag({160, 120}));
+    EXPECT_TRUE(LkFileUtils::replaceFile(path, picture).isData());
+    return library.docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals,
+                                             Table::list({path}));
+  });
+  settle();
+  EXPECT_THAT(phone.device.column("SELECT docId FROM coreInfo"), testing::IsEmpty());
+  phone.restart();
+  settle();
   EXPECT_EQ(phone.device.column("SELECT docId FROM coreInfo").size(), 1);
 }
 
