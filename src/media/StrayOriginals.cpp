@@ -22,6 +22,11 @@ bool isProxy(const std::string& path) {
   return path.ends_with(".dng") && LkPathUtils::leafName(path).find("_proxy") != std::string::npos;
 }
 
+/// Whether the file is in the caches folder, where only originals are that the service has, too.
+bool isCached(const std::string& path) {
+  return AppFolders::relativePathIn("spindaraCaches", path).has_value();
+}
+
 /// Adds to `strays` those of the paths that belong to no photo. All paths have to be in the same
 /// folder.
 Promise<void> addStraysP(HxIndexStore& index, Table paths, Table strays) {
@@ -53,8 +58,7 @@ Promise<bool, bool> giveBackP(ZuDocStore& documents, HxIndexStore& index, std::s
   if (lacking.empty()) co_return {!photos.empty(), false};
   Table overlay;
   kBaseOriginal.path.set(overlay, path);
-  kBaseOriginal.record.isInCacheFolder.set(
-      overlay, AppFolders::relativePathIn("spindaraCaches", path).has_value());
+  kBaseOriginal.record.isInCacheFolder.set(overlay, isCached(path));
   if (AssetFields::originalStatus.in(lacking)) AssetFields::originalStatus.remove(overlay);
   co_await documents.editP(Document::kAsset, Document::idOf(lacking), overlay);
   co_return {true, true};
@@ -81,8 +85,8 @@ Promise<Table> findP(ZuDocStore& documents, HxIndexStore& index) {
 
 /// Gives originals back to their photos. If documents were lost, the sync has to bring them first.
 /// Then this records the other originals, which have to be imported again: the service doesn't have
-/// those photos. The service had all originals in the caches folder, so the photos of those were
-/// deleted, or have another original now.
+/// those photos. But the photos of originals in the caches folder were deleted, or have another
+/// original now, since the service had these originals.
 Promise<void> reclaimP(ZuDocStore& documents, HxIndexStore& index, bool wereDocumentsLost) {
   Table unknown;
   const Table strays = co_await findP(documents, index);
@@ -90,8 +94,7 @@ Promise<void> reclaimP(ZuDocStore& documents, HxIndexStore& index, bool wereDocu
     const std::string path = stray.toText();
     if (!LkFileUtils::exists(path)) continue;
     const auto [isKnown, isUsed] = co_await giveBackP(documents, index, path);
-    const bool isCached = AppFolders::relativePathIn("spindaraCaches", path).has_value();
-    if (!isKnown && !isCached && wereDocumentsLost) unknown.append(path);
+    if (!isKnown && !isCached(path) && wereDocumentsLost) unknown.append(path);
   }
   co_await documents.setLocalStateP(OverlayDatabase::kUnknownOriginals,
                                     unknown.empty() ? Value(false) : Value(unknown));
@@ -105,11 +108,10 @@ Promise<void> removeFilesP(ZuDocStore& documents, HxIndexStore& index, Table pat
     const Rows photos =
         co_await index.queryP("SELECT 1 FROM cacheReferences WHERE md5 == ?", {path});
     if (!claim || !photos.empty() || !LkFileUtils::exists(path)) continue;
-    const bool isCached = AppFolders::relativePathIn("spindaraCaches", path).has_value();
     const auto [isKnown, isUsed] = co_await giveBackP(documents, index, path);
-    if (isUsed || (!isKnown && !isCached)) continue;
+    if (isUsed || (!isKnown && !isCached(path))) continue;
     LkLogging::log("StrayOriginals").info("%s belongs to no photo", path);
-    co_await (isCached ? LkFileUtils::remove(path) : LkFileUtils::moveToTrash(path));
+    co_await (isCached(path) ? LkFileUtils::remove(path) : LkFileUtils::moveToTrash(path));
   }
 }
 
