@@ -272,6 +272,7 @@ struct MediaHistory : AppFixture {
       wantOriginals(isOn);
     }
   }
+  size_t missingBytes = 0;  // in the file that was cut off last
   void failSomehow() {
     // The app believes the service if it says that something doesn't exist. So only files may seem
     // to be missing.
@@ -286,9 +287,9 @@ struct MediaHistory : AppFixture {
       fault.losesAnswer = true;
     } else if (which == 6) {
       // A proxy passes on less and less of the file, as if it were whole.
-      fault.spoil = [missing = std::make_shared<size_t>(0)](HttpResponse& answer) {
+      fault.spoil = [this](HttpResponse& answer) {
         const std::string body(answer.body.view());
-        answer.body = body.substr(0, body.size() - std::min(body.size(), ++*missing));
+        answer.body = body.substr(0, body.size() - std::min(body.size(), ++missingBytes));
       };
     } else if (which == 1 && isForFiles) {
       fault.answer = HttpResponse{
