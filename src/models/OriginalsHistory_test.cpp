@@ -2,8 +2,8 @@
 // wiped once the app has them, taken with the app's camera, copied, deleted and purged, while
 // networks, disks, devices and the service fail, databases are damaged, and devices move their
 // folders or go back to their backups. No screen ever shows the picture of another photo. In the
-// end each photo that nobody has deleted is on every device, with its own original; also when those
-// have purged all that they may.
+// end each photo that nobody has deleted is on every device once, with its own original; also when
+// those have purged all that they may. No deleted photo has come back.
 //
 // In every third history the service goes back to its backups, too. Then the devices don't agree in
 // the end, but each original is still on one of them or on the service.
@@ -53,6 +53,8 @@ struct OriginalsHistory : AppFixture {
     std::vector<HxZuRenditionServer::Picture> pictures;
     /// The digests of the originals on the device since its user has wanted to keep all.
     std::optional<std::set<std::string>> kept;
+    /// The digests of the shots that were taken with it.
+    std::set<std::string> shots;
 
     /// Before the app ends, or somebody else signs in.
     void closeAll() {
@@ -84,6 +86,11 @@ struct OriginalsHistory : AppFixture {
   std::set<std::string> taken;
   /// Those of photos that somebody has deleted, or tried to.
   std::set<std::string> deleted;
+  /// The highest number of photos that there may be of each picture: how often people have
+  /// imported, taken or copied it, and how often a device may have had to import it again.
+  std::map<std::string, int> most;
+  /// The digests of the photos that were deleted after the service had them, by id.
+  std::map<std::string, std::string> deletedAfterUpload;
   /// Those that only a device may have had when it went back to a backup.
   std::set<std::string> gone;
 
@@ -123,6 +130,7 @@ struct OriginalsHistory : AppFixture {
     const std::string path = person.app.device.process->disk().root() + "/card/" +
                              std::to_string(acts) + "/IMG_" + std::to_string(pick(2)) + ".PNG";
     tell("imports " + std::to_string(widths[digestOf(bytes)]));
+    most[digestOf(bytes)]++;
     if (!LkFileUtils::mkdir(LkPathUtils::parent(path)).isData() ||
         !LkFileUtils::replaceFile(path, bytes).isData())
       return;
@@ -147,6 +155,8 @@ struct OriginalsHistory : AppFixture {
   void takeShot(Person& person) {
     const std::string bytes = anyPicture(), digest = digestOf(bytes);
     tell("takes a shot " + std::to_string(widths[digest]));
+    most[digest]++;
+    person.shots.insert(digest);
     TalZuImportService::importWorker()
         .requestP(ImportMessages::importData(catalogId, person.app.device.owner().id,
                                              LkData::make(bytes), "IMG_0.PNG", {}, true, {}))
@@ -214,10 +224,12 @@ struct OriginalsHistory : AppFixture {
         takeShot(person);
       } else if (kind < 12) {
         tell("copies " + what);
+        most[digest]++;
         copy(*device.catalog, id);
       } else if (kind < 15) {
         tell("deletes " + what);
         deleted.insert(digest);
+        if (!cloud.contentsOf(catalogId)[id].isAbsent()) deletedAfterUpload.emplace(id, digest);
         ZuCatDeletion::deletePhotoP(*device.catalog, id);
       } else if (kind < 18) {
         tell("purges");
@@ -269,9 +281,11 @@ struct OriginalsHistory : AppFixture {
     return digests;
   }
   static std::set<std::string> originalsOn(Person& person) {
+    return originalsIn(person.app.device.process->disk().root());
+  }
+  static std::set<std::string> originalsIn(const std::string& folder) {
     std::set<std::string> digests;
-    for (const auto& entry :
-         fs::recursive_directory_iterator(person.app.device.process->disk().root())) {
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
       const std::string path = entry.path().string();
       if (path.ends_with(".PNG") && path.find("/card/") == path.npos)
         digests.insert(HxDigest::digestFile(path, "SHA256").hex);
@@ -312,6 +326,8 @@ struct OriginalsHistory : AppFixture {
       fs::copy(disk.root(), backup, fs::copy_options::recursive);
     } else if (then == Then::isRestored && fs::exists(backup)) {
       forgetWhatIsOnlyOnDevices();
+      // Shots that had to wait for room on the disk may be in the backup, and are imported again.
+      for (const std::string& digest : person.shots) most[digest]++;
       for (const auto& entry : fs::directory_iterator(disk.root())) fs::remove_all(entry);
       fs::copy(backup, disk.root(), fs::copy_options::recursive);
       const std::string home = homeOf(disk);
@@ -319,6 +335,9 @@ struct OriginalsHistory : AppFixture {
         if (entry.path().filename().string().starts_with("home")) fs::rename(entry, home);
     } else if (then == Then::isDamaged) {
       damage(disk, backup);
+      // Nobody knows which of these were deleted elsewhere, if their documents are lost.
+      for (const std::string& digest : originalsIn(disk.folders().paths.at("spindaraDocuments")))
+        most[digest]++;
     } else if (then == Then::isMoved) {
       disk.moveHome();
     }
@@ -438,11 +457,26 @@ struct OriginalsHistory : AppFixture {
 
   // In the end.
 
+  /// No photo comes back that somebody has deleted, and none is there twice.
+  void checkNumbers(const std::vector<std::string>& photos, const std::string& where) {
+    std::map<std::string, int> left = most;
+    const Table onService = cloud.contentsOf(catalogId);
+    for (const auto& [id, digest] : deletedAfterUpload)
+      if (onService[id].isAbsent()) left[digest]--;
+    for (const std::string& photo : photos) {
+      const std::string id = photo.substr(0, 32), digest = photo.substr(33);
+      EXPECT_FALSE(deletedAfterUpload.contains(id) && onService[id].isAbsent())
+          << widths[digest] << " " << id << " was deleted, and is still there" << where;
+      EXPECT_GT(left[digest]--, 0) << widths[digest] << " " << id << " is there too often" << where;
+    }
+  }
   void check(Person& person, const char* when) {
     Device& device = person.app.device;
     const std::string where = " on the " + person.app.name + when;
     std::set<std::string> there;
-    for (const std::string& photo : photosOn(device)) {
+    const std::vector<std::string> photos = photosOn(device);
+    checkNumbers(photos, where);
+    for (const std::string& photo : photos) {
       const std::string id = photo.substr(0, 32), digest = photo.substr(33);
       const std::string what = std::to_string(widths[digest]) + " " + id;
       there.insert(digest);
