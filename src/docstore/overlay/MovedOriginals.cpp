@@ -19,6 +19,12 @@ constexpr const char* kWithPaths = R"(
     WHERE instr( localOverlay, CAST( ? AS BLOB ) ) > 0)";
 
 struct Move {
+  /// `folders` is the result of MovedOriginals::folders before the move.
+  Move(std::string_view catalogId, const std::string& folders)
+      : folder("/" + std::string(catalogId) + "/Originals/"),
+        before(LkStringUtils::split(folders, "\n")) {
+    before.resize(std::size(kRoots));
+  }
   std::string folder;               // of the catalog's originals, below a root
   std::vector<std::string> before;  // the roots, in the order of kRoots
 
@@ -60,11 +66,14 @@ std::string MovedOriginals::folders() {
   return all;
 }
 
+void MovedOriginals::correct(Table& paths, std::string_view catalogId, const std::string& before) {
+  Move(catalogId, before).correct(paths);
+}
+
 std::map<std::string, Table> MovedOriginals::findIn(LkDatabase& database,
                                                     std::string_view catalogId,
                                                     const std::string& before) {
-  Move move{"/" + std::string(catalogId) + "/Originals/", LkStringUtils::split(before, "\n")};
-  move.before.resize(std::size(kRoots));
+  const Move move(catalogId, before);
   std::map<std::string, Table> moved;
   auto read = [&](HxSQLiteStatement& row) {
     while (row.step()) {

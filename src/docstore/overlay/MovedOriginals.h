@@ -19,5 +19,7 @@ std::string folders();
 /// folders, and if there is a file in the same place of a present one.
 std::map<std::string, Table> findIn(LkDatabase& database, std::string_view catalogId,
                                     const std::string& before);
+/// Corrects the paths in a table in the same way.
+void correct(Table& paths, std::string_view catalogId, const std::string& before);
 
 }  // namespace talvo::MovedOriginals

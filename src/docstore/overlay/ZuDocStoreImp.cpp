@@ -124,6 +124,11 @@ void ZuDocStoreImp::correctPaths(std::string_view storeId) try {
         for (const auto& [docId, localOverlay] : moved)
           database_->exec(kChangeOverlay, encoded(localOverlay), docId);
       });
+    if (Value unknown = localState(OverlayDatabase::kUnknownOriginals); unknown.isTable()) {
+      Table paths = unknown.table();
+      MovedOriginals::correct(paths, storeId, before.toText());
+      setLocalState(OverlayDatabase::kUnknownOriginals, paths);
+    }
   } else if (localState(OverlayDatabase::kUnknownOriginals).isAbsent()) {
     const bool isNew = !database_->execOnce("SELECT name FROM localState");
     setLocalState(OverlayDatabase::kUnknownOriginals,

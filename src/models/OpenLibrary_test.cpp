@@ -1,0 +1,51 @@
+#include "models/OpenLibrary.h"
+
+#include <filesystem>
+
+#include "models/AppFixture.h"
+
+namespace talvo {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct OpenLibraryTest : AppFixture {
+  App phone{*this, "phone", ann};
+
+  std::string folder() {
+    return phone.device.process->disk().folders().paths.at("spindaraDocuments") + "/" + catalogId;
+  }
+  /// Kills the app, and starts it again after `meanwhile`.
+  void restart(const auto& meanwhile) {
+    phone.device.in([&] { phone.models().clear(); });
+    phone.device.kill();
+    meanwhile();
+    phone.device.start();
+    phone.startAnew();
+  }
+  /// Deletes the library's database. The service has none of its photos.
+  void loseDatabase() {
+    restart([&] {
+      for (const char* ending : {"", "-wal", "-shm"})
+        fs::remove(folder() + "/Catalog.zucat/database" + ending);
+    });
+    phone.device.process->reachability().set("wifi");
+  }
+  std::vector<std::string> photos() { return phone.device.column("SELECT docId FROM coreInfo"); }
+};
+
+TEST_F(OpenLibraryTest, ImportsOriginalsAgainThatWaitedForRoomWhileTheAppWasMoved) {
+  phone.device.process->reachability().set("unreachable");
+  for (int width : {200, 201, 202}) phone.import(width);
+  loseDatabase();
+  phone.device.process->disk().faults.room = 400 << 20;  // less than an import needs
+  settle(300);
+  EXPECT_THAT(photos(), testing::IsEmpty());
+
+  restart([&] { phone.device.process->disk().moveHome(); });
+  settle(300);
+  EXPECT_THAT(photos(), testing::SizeIs(3));
+}
+
+}  // namespace
+}  // namespace talvo
