@@ -47,5 +47,21 @@ TEST_F(OpenLibraryTest, ImportsOriginalsAgainThatWaitedForRoomWhileTheAppWasMove
   EXPECT_THAT(photos(), testing::SizeIs(3));
 }
 
+TEST_F(OpenLibraryTest, ImportsOriginalsAgainWithoutRoomForTwoOfEach) {
+  phone.device.process->reachability().set("unreachable");
+  for (int width : {200, 201, 202}) phone.import(width);
+  loseDatabase();
+  settle(60);
+  EXPECT_THAT(photos(), testing::SizeIs(3));
+  const auto files = fs::recursive_directory_iterator(phone.device.process->disk().root());
+  EXPECT_EQ(std::ranges::count_if(files,
+                                  [](const fs::directory_entry& file) {
+                                    return file.is_regular_file() &&
+                                           file.path().string().find("/Originals/") !=
+                                               std::string::npos;
+                                  }),
+            3);
+}
+
 }  // namespace
 }  // namespace talvo
