@@ -36,12 +36,13 @@ constexpr const char* kReadFirst[] = {
     "SELECT max( value ) FROM localState",
     "SELECT count( name ) FROM localState INDEXED BY localState_name",
     "SELECT count( name ) FROM localState INDEXED BY sqlite_autoindex_localState_1"};
-/// Statements that read all other tables and indexes. The end of a long value is only read if the
-/// value is used. (SQLite's own check would also report a damage if the disk can't be read now.)
+/// Statements that read all other tables and indexes, and find each index entry's row. The end of a
+/// long value is only read if the value is used. (SQLite's own check would also report a damage if
+/// the disk can't be read now.)
 constexpr const char* kReadAll[] = {
     "SELECT max( serverBaseValue ), max( localOverlay ) FROM documents",
-    "SELECT docId FROM documents ORDER BY docId",
-    "SELECT changeCounter FROM documents ORDER BY changeCounter"};
+    "SELECT docType FROM documents INDEXED BY sqlite_autoindex_documents_1 ORDER BY docId",
+    "SELECT docType FROM documents INDEXED BY documents_changeCounter ORDER BY changeCounter"};
 
 /// Finds a version of which only zeros are left, as at the end of a file that was cut off.
 constexpr const char* kHasNoVersion =

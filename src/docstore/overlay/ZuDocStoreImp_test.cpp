@@ -15,6 +15,7 @@
 #include "testing/KilledProcess.h"
 #include "testing/Seeds.h"
 #include "testing/Simulated.h"
+#include "util/LkFileUtils.h"
 
 namespace talvo {
 namespace {
@@ -194,6 +195,23 @@ TEST_F(ZuDocStoreImpTest, PassesOverDamagedDocuments) {
   EXPECT_EQ(page[1].table()["_docId"], idOf(3));
   page = store->changedDocs({{"fromChangeCounter", page["continueFrom"]}, {"limit", 1}});
   EXPECT_EQ(onOneLine(page), "{continueFrom = 5,}");
+}
+
+// SQLite can read such a page, but not find its documents.
+TEST_F(ZuDocStoreImpTest, NoticesDamageInPartOfAPage) {
+  store = make<ZuDocStoreImp>(kCatalog);
+  for (int64_t n = 1; n <= 100; n++) edit(idsOf(n, n), "{title = 1}");
+  store->close();
+  const std::string path = ZuDocStoreImp::fileOf(kCatalog).toText();
+  constexpr size_t kPage = 4096;
+  std::string bytes = LkFileUtils::readFile(path)[0].toText();
+  const size_t row = bytes.rfind(idOf(50) + "asset");
+  ASSERT_NE(row, bytes.npos);
+  const size_t end = (row / kPage + 1) * kPage;
+  bytes.replace(row, end - row, end - row, '\0');
+  ASSERT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
+  store = make<ZuDocStoreImp>(kCatalog);
+  EXPECT_EQ(store->changedDocs({{"fromChangeCounter", 1}, {"limit", 50}}).length(), 50U);
 }
 
 // Whatever happens to the file, the store opens again with all documents that are still in it.
