@@ -335,6 +335,8 @@ struct OriginalsHistory : AppFixture {
         if (entry.path().filename().string().starts_with("home")) fs::rename(entry, home);
     } else if (then == Then::isDamaged) {
       damage(disk, backup);
+      // The service had those among the caches, but may have lost them.
+      if (losesOnService) gone.merge(originalsIn(disk.folders().paths.at("spindaraCaches")));
       // Nobody knows which of these were deleted elsewhere, if their documents are lost.
       for (const std::string& digest : originalsIn(disk.folders().paths.at("spindaraDocuments")))
         most[digest]++;
