@@ -14,8 +14,8 @@
 //
 // If `index` or `previewCache` is lost, it is made again. So is `database`, from what can still be
 // read in it, from the service and from the originals; a damaged one is kept beside it as
-// "unreadable database" (overlay/OverlayDatabase.h). util/LkPrefsImpFile.h describes where the app's
-// settings are.
+// "unreadable database" (overlay/OverlayDatabase.h). util/LkPrefsImpFile.h describes where the
+// app's settings are.
 
 #include <string>
 #include <vector>

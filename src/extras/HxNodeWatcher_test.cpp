@@ -31,7 +31,7 @@ struct HxNodeWatcherTest : sim::Simulated {
 TEST_F(HxNodeWatcherTest, ReportsWhereABurstOfNodesWasMade) {
   HxNodeWatcher watcher("reactive", true, 5);
   makeThree(watcher);
-  make<Node>(watcher);  // is destroyed immediately, and doesn't count
+  make<Node>(watcher);                       // is destroyed immediately, and doesn't count
   watcher.watchNode(nodes[0].get(), "map");  // only sets the node's kind
   world.runFor(5.1);
   EXPECT_THAT(device.printed(),

@@ -28,8 +28,8 @@ struct HostData {
   HostData(std::nullptr_t = nullptr) noexcept {}
   HostData(std::same_as<bool> auto truth) noexcept : data(truth) {}
   template <class T>
-  requires(std::is_arithmetic_v<T> && !std::same_as<T, bool>) HostData(T number)
-  noexcept : data(static_cast<double>(number)) {}
+    requires(std::is_arithmetic_v<T> && !std::same_as<T, bool>)
+  HostData(T number) noexcept : data(static_cast<double>(number)) {}
   HostData(std::convertible_to<std::string_view> auto const& text)
       : data(std::string(std::string_view(text))) {}
   HostData(HostArray array) : data(std::move(array)) {}

@@ -7,6 +7,7 @@
 #include "media/OriginalFiles.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
+#include "transfers/HxZuDownloadTask.h"
 #include "util/HxDigest.h"
 #include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
@@ -122,7 +123,7 @@ Promise<void> StrayOriginals::removeP() {
   const Value unknown = co_await documents_->localStateP(OverlayDatabase::kUnknownOriginals);
   if (unknown.isTable()) co_return;  // they are being imported
   if (unknown.isTrue()) {
-    const Value isSyncing = co_await documents_->localStateP("isDoingInitialSync");
+    const Value isSyncing = co_await documents_->localStateP(HxZuDownloadTask::kIsInitialSync);
     if (isSyncing == false)
       co_await reclaimP(*documents_, *index_, unknown != OverlayDatabase::kOnlyMoved);
     co_return;
