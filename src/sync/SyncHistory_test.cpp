@@ -197,9 +197,10 @@ struct History : SyncFixture {
             pick(d.column("SELECT docId FROM comment WHERE assetId IS NOT NULL"));
         if (comment.empty()) return;
         const Table document = d.document("comment", comment);
-        const std::string author =
-            d.column("SELECT author_id FROM comment WHERE docId == '" + comment + "'").at(0);
-        if (d.owner().id == ben.id && author != ben.id) {
+        const auto authors =
+            d.column("SELECT author_id FROM comment WHERE docId == '" + comment + "'");
+        if (authors.empty()) return;  // it has just been deleted
+        if (d.owner().id == ben.id && authors[0] != ben.id) {
           // The service refuses that, if it has the comment already.
           if (document["author"].isAbsent()) deleted.insert(derefOpt(document, "body").toText());
           d.in([&] { ZuCatComments::deleteCommentP(catalog, comment)->runUntilDone(); });
