@@ -99,6 +99,7 @@ HxWorkerThread& TalZuImportService::importWorker() {
 }
 
 void TalZuImportService::startAutoImportIfPossible(Catalog& catalog) {
+  if (catalog.hasBeenOrWillBeClosed()) return;
   // A new phone often has photos that another device has imported. Until the first sync has brought
   // all photos of the library, it would import them again.
   LkReactivePromiseBridge::behaviorToPromise(ZuCatSyncStatus::hasEverSyncedB(catalog),
