@@ -1,7 +1,5 @@
 #include "models/OpenLibrary.h"
 
-#include <set>
-
 #include "accounts/TalZuSetup.h"
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatCache.h"
@@ -11,10 +9,9 @@
 #include "catalog/ZuCatUsers.h"
 #include "core/HxTimer.h"
 #include "core/LkLogging.h"
-#include "docstore/overlay/OverlayDatabase.h"
-#include "import/ImportMessages.h"
 #include "models/AskAgain.h"
 #include "models/Combine.h"
+#include "models/ImportUnknownOriginals.h"
 #include "models/TalAutoImport.h"
 #include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
@@ -105,47 +102,6 @@ void enableAutoImport(const Ref<Catalog>& catalog) {
     choices->close();
     videos->close();
   });
-}
-
-/// Imports originals again whose documents were lost before their upload (media/StrayOriginals.h).
-void importUnknownOriginals(const Ref<Catalog>& catalog) {
-  struct Watched {
-    bool isDone = false;
-  };
-  if (std::exchange(catalog->state<Watched>().isDone, true)) return;
-  auto originals = catalog->docStore().localStateB(OverlayDatabase::kUnknownOriginals);
-  originals->onDataB([catalog = catalog.get()](const Value& found) {
-    if (!found.isTable()) return;
-    auto end = [catalog] {
-      catalog->docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals, false);
-    };
-    // Those that an earlier import has finished are gone.
-    Table paths;
-    for (const Value& path : found.table().items())
-      if (LkFileUtils::exists(path.toText())) paths.append(path);
-    if (paths.empty()) return end();
-    HxWorkerThread& worker = TalZuImportService::importWorker();
-    worker
-        .requestP(ImportMessages::importFilesAndFolders(catalog->getCatalogId(),
-                                                        catalog->zuUserId(), paths, {}))
-        ->runUntilDone();
-    std::set<std::string> left;
-    for (const Value& path : paths.items()) left.insert(path.toText());
-    const Event reports = worker.requestE(ImportMessages::getStatusCallback());
-    reports->onDataE([=, hasEnded = false](const std::string& status, const Value& path,
-                                           const Value& counts) mutable {
-      // The new photo has a copy. There may be no room for two of each original.
-      if (status == "imported" && left.erase(path.toText()) > 0)
-        (void)LkFileUtils::remove(path.toText());
-      if (hasEnded || (status != "complete" && status != "canceled")) return;
-      hasEnded = true;
-      // A full disk cancels the import, too. Then the next start tries again, and also if photos
-      // couldn't be read for lack of memory.
-      if (status == "complete" && counts.table()["repeatable"] == 0) end();
-    });
-    catalog->addCloseAction([reports] { reports->close(); });
-  });
-  catalog->addCloseAction([=] { originals->close(); });
 }
 
 }  // namespace

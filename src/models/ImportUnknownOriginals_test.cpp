@@ -1,4 +1,4 @@
-#include "models/OpenLibrary.h"
+#include "models/ImportUnknownOriginals.h"
 
 #include <filesystem>
 
@@ -9,7 +9,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-struct OpenLibraryTest : AppFixture {
+struct ImportUnknownOriginalsTest : AppFixture {
   App phone{*this, "phone", ann};
 
   std::string folder() {
@@ -34,7 +34,7 @@ struct OpenLibraryTest : AppFixture {
   std::vector<std::string> photos() { return phone.device.column("SELECT docId FROM coreInfo"); }
 };
 
-TEST_F(OpenLibraryTest, ImportsOriginalsAgainThatWaitedForRoomWhileTheAppWasMoved) {
+TEST_F(ImportUnknownOriginalsTest, ImportsOriginalsAgainThatWaitedForRoomWhileTheAppWasMoved) {
   phone.device.process->reachability().set("unreachable");
   for (int width : {200, 201, 202}) phone.import(width);
   loseDatabase();
@@ -47,7 +47,7 @@ TEST_F(OpenLibraryTest, ImportsOriginalsAgainThatWaitedForRoomWhileTheAppWasMove
   EXPECT_THAT(photos(), testing::SizeIs(3));
 }
 
-TEST_F(OpenLibraryTest, ImportsOriginalsAgainWithoutRoomForTwoOfEach) {
+TEST_F(ImportUnknownOriginalsTest, ImportsOriginalsAgainWithoutRoomForTwoOfEach) {
   phone.device.process->reachability().set("unreachable");
   for (int width : {200, 201, 202}) phone.import(width);
   loseDatabase();
