@@ -143,6 +143,10 @@ TEST_F(TalLibraryServiceTest, SaysWhereAnOriginalStillIs) {
   auto copy = loupe->models.find("duplicateAsset")->second({});
   EXPECT_EQ(outcomeOf(copy.promise), "error, noOriginal");
   EXPECT_THAT(errors(), testing::HasSubstr("Before you can duplicate this photo, " + why));
+  auto saved = loupe->models.find("saveToCameraRoll")->second({});
+  EXPECT_THAT(outcomeOf(saved.promise), testing::StartsWith("error, not_completed"));
+  EXPECT_THAT(errors(), testing::HasSubstr("it has not finished uploading. Make sure Talvo is "
+                                           "open on the device it was imported on."));
   loupe->close();
 }
 

@@ -158,14 +158,17 @@ Running<> saveP(const OpenItem& photo, const std::optional<std::string>& folder,
                TalPhotoActions::savingKind(asTaken))
         .resultP->mapDataP([](Value tally) {
           const bool isSaved = tally.isTable() && tally.table()["completed"] == 1;
-          return isSaved ? Outcome::data(tally) : Outcome::error("not_completed");
+          return isSaved ? Outcome::data(tally) : Outcome::error("not_completed", tally);
         });
   };
   return photo.useP(exportP)
-      ->observeP(PhotoChanges::postOnError(
-          {.title = fromZString("$$$/LoupeView/MoreActions/SaveToCameraAlert/Title=Save error"),
-           .message = fromZString(
-               "$$$/LoupeView/MoreActions/SaveToCameraAlert/Message=Failed to save photo.")}))
+      ->observeP([catalog = photo.catalog()](const Outcome& outcome) {
+        if (!outcome.isError()) return;
+        TalErrors::post(OpenItem::errorFor(
+            outcome,
+            {.title = fromZString("$$$/LoupeView/MoreActions/SaveToCameraAlert/Title=Save error"),
+             .message = TalPhotoActions::unsavedMessage(*catalog, outcome)}));
+      })
       ->runUntilDoneP();
 }
 

@@ -60,7 +60,10 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
   add(isDeviceFull ? 0 : count("networkError"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNetworkError=Could not save ^1 photo because a network connection is not available.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNetworkError=Could not save ^1 photos because a network connection is not available.");
-  add((isDeviceFull ? 0 : count("miscError")) + count("originalUnavailable"),
+  add(count("originalUnavailable"),
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNotUploaded=Could not save ^1 photo because it has not finished uploading. Make sure Talvo is open on the device it was imported on.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNotUploaded=Could not save ^1 photos because they have not finished uploading. Make sure Talvo is open on the device they were imported on.");
+  add(isDeviceFull ? 0 : count("miscError"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleMiscError=Could not save ^1 photo because an error occurred.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiMiscError=Could not save ^1 photos because an error occurred.");
   if (lines.empty())
@@ -133,6 +136,12 @@ LkExportJpegService::Kind TalPhotoActions::savingKind(bool asTaken) {
   return asTaken ? Kind::original : Kind::photo;
 }
 
+std::string TalPhotoActions::unsavedMessage(const Catalog& catalog, const Outcome& outcome) {
+  const bool hasReasonFirst = !outcome[0].isTable();
+  return exportText(outcome[hasReasonFirst ? 1 : 0].tableOrEmpty(), outcome[hasReasonFirst ? 0 : 1],
+                    isDeviceFull(catalog));
+}
+
 Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const Table& assetIds) {
   auto [result, progress, fileName] = LkExportJpegService::exportMultiplePhotosP(
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
@@ -143,9 +152,7 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
     if (outcome.isData() && (wanted == 0 || tally["completed"] == wanted))
       return Outcome::data(true);
     // This is data, since an error would replace the model's whole value.
-    return Outcome::data(
-        Table{{"error", exportText(tally, outcome[0].isTable() ? outcome[1] : outcome[0],
-                                   isDeviceFull(*catalog))}});
+    return Outcome::data(Table{{"error", unsavedMessage(*catalog, outcome)}});
   });
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"progress", progress},

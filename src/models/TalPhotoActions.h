@@ -17,6 +17,9 @@ Ref<HxModel> photoDeletion(const Ref<Catalog>& catalog, std::optional<size_t> li
 /// Returns how this device saves photos, with their edits or as they were taken. Computers and
 /// Android devices save them as files, other phones and tablets in their photo library.
 LkExportJpegService::Kind savingKind(bool asTaken);
+/// Returns a message that tells the user why an export (`exportMultiplePhotosP`) didn't save all
+/// photos. The outcome has the export's numbers and a reason, in any order; one may be missing.
+std::string unsavedMessage(const Catalog& catalog, const Outcome& outcome);
 /// Saves photos with their edits. The value's field `progress` is the number of the photo that is
 /// being saved. In the end, `result` is true, or a record whose `error` is a message for the user.
 Ref<HxModel> photoExporting(const Ref<Catalog>& catalog, const Table& assetIds);
