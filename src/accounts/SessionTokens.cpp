@@ -94,9 +94,11 @@ Outcome SessionTokens::handleStored(const Outcome& stored) {
     hasValidLogin_.set(true);
     return Outcome::data(record["access_token"], record["refresh_token"]);
   }
-  log_.error("no refresh/access token found in keychain result");
-  laterUnlessChanged([this] {
-    log_.warn("forcing logout because no tokens were provided");
+  // Others, such as the owner of a shared library, have never signed in on this device.
+  const bool hadSignedIn = ZuAccountService::getCurrentUserId() == userId_;
+  if (hadSignedIn) log_.error("no refresh/access token found in keychain result");
+  laterUnlessChanged([this, hadSignedIn] {
+    if (hadSignedIn) log_.warn("forcing logout because no tokens were provided");
     hasValidLogin_.set(false);
   });
   return Outcome::error(Messages::kNoTokens);

@@ -301,6 +301,8 @@ TEST_F(ZuUserTest, AsksForANewSignInWhenTheKeychainHasNoTokens) {
     EXPECT_FALSE(device.keychain().entries.contains(id));
     other->close();
   }
+  EXPECT_THAT(device.printed(), testing::Each(testing::Not(testing::HasSubstr("logout"))))
+      << "none of them had signed in here";
 }
 
 TEST_F(ZuUserTest, StaysSignedInThoughTheKeychainIsLockedAtFirst) {
