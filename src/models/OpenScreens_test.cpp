@@ -201,12 +201,14 @@ TEST_F(OpenScreensTest, OpenTheLibraryAgainToAGuestWhoIsInvitedBack) {
 
 TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {
   auto bar = tablet.library.open("conciseStatusBar");
+  auto sheet = tablet.library.open("detailedStatusView");
   tablet.library.shows("catalogName = Ann's Library");
   tablet.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
       .send("leaveCatalog");
   tablet.library.shows("cantAccessReason = doesNotExist");
   settle();
-  EXPECT_THAT(bar.text(), testing::HasSubstr("libraryStatusString = Deleted"));
+  EXPECT_THAT(bar.text(), testing::HasSubstr("libraryStatusString = Not Available"));
+  sheet.shows("was deleted or is no longer shared with you");
 }
 
 TEST_F(OpenScreensTest, LetAGuestDeleteOnlyOwnPhotosAlsoWhenOpenedEarly) {

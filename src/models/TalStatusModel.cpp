@@ -42,8 +42,9 @@ constexpr SyncProblem kSyncProblems[] = {
      "$$$/Status/Sheet/ForceUpdate/Message=Uh-oh. Talvo isn't syncing because this version of it is too old. Please update Talvo."},
     {"noAccess", "$$$/Status/Bar/LibraryStatus/NoAccess=No Access",
      "$$$/Status/Sheet/NoAccess/Message=Talvo isn't syncing because this library is no longer shared with you."},
-    {"doesNotExist", "$$$/Status/Bar/LibraryStatus/DoesNotExist=Deleted",
-     "$$$/Status/Sheet/DoesNotExist/Message=Talvo isn't syncing because this library has been deleted."}};
+    // The user may have left the library, which removes it from the device.
+    {"doesNotExist", "$$$/Status/Bar/LibraryStatus/DoesNotExist=Not Available",
+     "$$$/Status/Sheet/DoesNotExist/Message=Talvo isn't syncing because this library was deleted or is no longer shared with you. Please open another library."}};
 const SyncProblem* problemOf(const Value& status) {
   auto found = std::ranges::find_if(
       kSyncProblems, [&](const SyncProblem& problem) { return status == problem.status; });
