@@ -147,6 +147,11 @@ TEST_F(TalLibraryServiceTest, SaysWhereAnOriginalStillIs) {
   EXPECT_THAT(outcomeOf(saved.promise), testing::StartsWith("error, not_completed"));
   EXPECT_THAT(errors(), testing::HasSubstr("it has not finished uploading. Make sure Talvo is "
                                            "open on the device it was imported on."));
+  auto others = open(library, "photoExporting", {Table::list({photo})});
+  saved = loupe->models.find("saveToCameraRoll")->second({});
+  EXPECT_EQ(outcomeOf(saved.promise), "error, another_export_in_progress");
+  EXPECT_THAT(errors(), testing::HasSubstr("Other photos are being saved now."));
+  others->close();
   loupe->close();
 }
 

@@ -46,7 +46,7 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
         "$$$/Tumblevane/MultiSelectSaveFinishedAlert/CancelledMessage=Save to Camera Roll canceled."));
   if (reason == "another_export_in_progress")
     lines.push_back(fromZString(
-        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/another_export_in_progress=An internal error has occurred."));
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/OthersAreSaved=Other photos are being saved now. Please try again when that is done."));
   add(count("completed"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleCompleted=Saved ^1 photo successfully.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiCompleted=Saved ^1 photos successfully.");
