@@ -277,7 +277,7 @@ Promise<Table> sharingInfoP(Catalog& catalog, std::string albumId) {
       {"sharedAlbumUrl", url},
       {"emailBodyText",
        fromZString(
-           "$$$/AlbumShare/EmailMessageBody=<html><body>Hi,<br/><br/>I^}ve got some photos I really want you to see, so I^}ve shared an Zorva Talvo web gallery with you. Click <a href='^1'>here</a> to take a look!<br/><br/>^2</body></html>",
+           "$$$/AlbumShare/EmailMessageBody=<html><body>Hi,<br/><br/>I^}ve got some photos I really want you to see, so I^}ve shared a Zorva Talvo web gallery with you. Click <a href='^1'>here</a> to take a look!<br/><br/>^2</body></html>",
            LkStringUtils::escapeHtmlAttribute(url), LkStringUtils::escapeHtml(name))}};
 }
 

@@ -142,7 +142,7 @@ Value messageOf(const Table& overall, const Value& uploadStatus) {
     return fromZString(
         "$$$/Status/Sheet/SyncConflicts/One/Message=One photo has a conflicting version in the cloud.  Tap to resolve.");
   return counted(
-      "$$$/Status/Sheet/SyncConflicts/MoreThanOne/Message={numPhotos} photos have conflicting version in the cloud.  Tap to resolve.",
+      "$$$/Status/Sheet/SyncConflicts/MoreThanOne/Message={numPhotos} photos have conflicting versions in the cloud.  Tap to resolve.",
       conflicts);
 }
 
