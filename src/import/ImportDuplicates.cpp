@@ -37,8 +37,8 @@ Promise<void> ImportDuplicates::restoreOrDiscardP(Catalog& catalog, ImportItem i
     (void)LkFileUtils::remove(photo.alreadyCopiedPath);
   }
   if (!item.isAutoImported) {
-    // If the next sync reports that another device deleted the photo before this time, the original
-    // is kept as a new photo.
+    // If the next sync reports that another device deleted the photo before this time, or a moment
+    // later, the original is kept as a new photo.
     Table overlay;
     AssetFields::importedAgain.set(overlay, LkDate::timeInIso8601Format());
     co_await catalog.docStore().editP(Document::kAsset, assetId, overlay);

@@ -425,19 +425,28 @@ TEST_F(DeletedElsewhereTest, ThePhotoOnTheScreenTakesNoMoreChanges) {
 
 TEST_F(DeletedElsewhereTest, APhotoThatIsImportedAgainStays) {
   constexpr const char* kPhotos = "SELECT docId FROM coreInfo";
+  auto connect = [](App& app, bool isOn) {
+    app.device.process->reachability().set(isOn ? "wifi" : "unreachable");
+  };
   settle();
-  laptop.device.process->reachability().set("unreachable");
-  phone.library.open("loupe", {photo}).send("deleteAssetFromLibrary");
-  settle();
-  EXPECT_EQ(laptop.import(160), "");  // the laptop doesn't know yet
-  laptop.device.process->reachability().set("wifi");
-  settle();
-  const std::vector<std::string> photos = phone.device.column(kPhotos);
-  ASSERT_EQ(photos.size(), 1);
-  EXPECT_NE(photos[0], photo);
-  EXPECT_TRUE(AssetPicture::isOriginalSent(laptop.device.document("asset", photos[0])));
+  for (const bool isSentLate : {false, true}) {  // the deletion, after the import
+    connect(laptop, false);
+    connect(phone, !isSentLate);
+    const std::string before = phone.device.column(kPhotos).at(0);
+    phone.library.open("loupe", {before}).send("deleteAssetFromLibrary");
+    if (!isSentLate) settle();
+    EXPECT_EQ(laptop.import(160), "");  // the laptop doesn't know yet
+    connect(phone, true);
+    settle();
+    connect(laptop, true);
+    settle();
+    const std::vector<std::string> photos = phone.device.column(kPhotos);
+    ASSERT_EQ(photos.size(), 1) << isSentLate;
+    EXPECT_NE(photos[0], before);
+    EXPECT_TRUE(AssetPicture::isOriginalSent(laptop.device.document("asset", photos[0])));
+  }
 
-  phone.library.open("loupe", {photos[0]}).send("deleteAssetFromLibrary");
+  phone.library.open("loupe", {phone.device.column(kPhotos)[0]}).send("deleteAssetFromLibrary");
   settle();
   EXPECT_THAT(laptop.device.column(kPhotos), testing::IsEmpty());
 }

@@ -11,6 +11,7 @@
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/UpdatesFeed.h"
 #include "transfers/ZuCatalogUploadStatus.h"
+#include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkStringUtils.h"
@@ -142,6 +143,17 @@ class Receiver final : public Object {
   }
 
  private:
+  /// Whether the user has imported the photo again on this device since it was deleted elsewhere.
+  /// `deletedAt` is when the service was told, which may be later than the deletion, and clocks
+  /// differ. So this is also true for an import up to a minute earlier: in doubt, a photo stays.
+  static bool wasImportedAgain(const Table& photo, std::string_view deletedAt) {
+    constexpr double kMinute = 60;
+    const auto importedAt = AssetFields::importedAgain.in(photo);
+    const auto seconds =
+        importedAt ? LkDate::differenceInSeconds(*importedAt, deletedAt) : std::nullopt;
+    return seconds && *seconds < kMinute;
+  }
+
   /// Keeps the original of a photo that was deleted elsewhere before the user imported it again
   /// here: it becomes a new photo. Without this, it could be lost, since users may delete their own
   /// copy after an import. Returns the deleted photo, which no longer has the original.
@@ -180,7 +192,7 @@ class Receiver final : public Object {
       const Outcome asset = co_await settled(store_->docValueOnceP(type, id));
       if (asset.isData()) {
         Table photo = asset[0].table();
-        if (AssetFields::importedAgain.in(photo) > deletedAt) photo = co_await keepAsNewP(photo);
+        if (wasImportedAgain(photo, deletedAt)) photo = co_await keepAsNewP(photo);
         ZuCatalogUploadStatus::discardFiles(photo);
       }
     }

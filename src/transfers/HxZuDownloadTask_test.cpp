@@ -158,8 +158,9 @@ TEST_F(HxZuDownloadTaskTest, KeepsAPhotoThatWasImportedAgainAlsoInAFolderThatWas
   phone->process().provide<HxPlatformInfo>(mac);
   serveAsset(10);
   download();
-  edit("asset", 10,
-       R"({_localOnly = {originalFilePath = "/Zorva Spindara/1", importedAgain = "2999"}})");
+  edit(
+      "asset", 10,
+      R"({_localOnly = {originalFilePath = "/Zorva Spindara/1", importedAgain = "2999-01-01T00:00:00Z"}})");
   phone->disk().makeFolder("/Zorva Talvo");
   phone->disk().openToAppend("/Zorva Talvo/1");
   serve("DELETE", "/assets/" + id(10));
