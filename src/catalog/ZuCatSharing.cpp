@@ -127,10 +127,11 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
   co_await answer;
   if (answer.httpStatus != 201) co_return Outcome::error("share_failed");
 
-  co_await catalog.docStore().setServerValueP(kind.membershipType, membership,
-                                              membershipOf(item, space));
+  // This fails if another device has ended the sharing before the response arrived.
   co_await HxZuDownloadTask::reloadDocumentP(downloadContext(catalog), Document::kSpace,
                                              urlOf(catalog, space));
+  co_await catalog.docStore().setServerValueP(kind.membershipType, membership,
+                                              membershipOf(item, space));
   const Value link = co_await linkP(catalog, space);
   if (!link.isText()) co_return Outcome::error("share_failed");
   co_return {space, link, true};

@@ -354,7 +354,8 @@ TEST_F(GuestsTest, EndASharingThatTwoDevicesHaveBegun) {
     tablet.dataOf([&] { return createSharedAssetUrlP(*tablet.catalog, photo); });
     const int fault = cloud.faults().add({.method = "PUT", .losesRequest = true});
     phone.process->reachability().set("wifi");
-    settle(10);  // now the phone knows the tablet's link, and still has to send its own
+    // Soon the phone knows the tablet's link, and still has to send its own.
+    while (phone.column("SELECT spaceId FROM space_asset").size() < 2) settle(1);
     cloud.faults().remove(fault);
     phone.dataOf([&]() -> AnyPromise {
       if (atOnce) return unshareAssetAndWaitP(*phone.catalog, photo);
@@ -363,6 +364,20 @@ TEST_F(GuestsTest, EndASharingThatTwoDevicesHaveBegun) {
     settle();
     EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1) << "The link still works";
   }
+}
+
+TEST_F(GuestsTest, ShowNoSharingThatEndedBeforeItsAnswerArrived) {
+  using namespace ZuCatSharing;
+  Device& phone = add("phone", ann);
+  Device& tablet = add("tablet", ben);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/spaces/*", .times = 1, .delay = 55});
+  phone.in([&] { createSharedAssetUrlP(*phone.catalog, photo)->runUntilDone(); });
+  settle(20);
+  tablet.dataOf([&] { return unshareAssetAndWaitP(*tablet.catalog, photo); });
+  settle();
+  EXPECT_EQ(phone.dataOf([&] { return isAssetSharedP(*phone.catalog, photo); }), false);
 }
 
 /// A random history: a user shares and unshares a photo or an album again and again, over a bad
