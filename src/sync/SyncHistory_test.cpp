@@ -612,13 +612,15 @@ struct History : SyncFixture {
   /// Returns whether another device's name for the same event or album may have replaced this one.
   /// The later name counts. But if a device doesn't know that its upload of an album's name got
   /// lost, it takes the other name for the later one.
-  bool gaveWay(const Edit& edit, const std::string& lost) const {
+  bool gaveWay(size_t number, const std::string& lost) const {
+    const Edit& edit = edits[number];
     const bool isName = edit.what.starts_with("name");
     if (!isName && !edit.what.starts_with("event")) return false;
-    return std::ranges::any_of(edits, [&](const Edit& other) {
-      const bool mayWin = !isName || &other > &edit || lost.find(edit.value) != lost.npos;
-      return mayWin && other.what == edit.what && other.device != edit.device;
-    });
+    for (size_t i = 0; i < edits.size(); i++) {
+      const bool mayWin = !isName || i > number || lost.find(edit.value) != lost.npos;
+      if (mayWin && edits[i].what == edit.what && edits[i].device != edit.device) return true;
+    }
+    return false;
   }
 
   bool isInConflict(const std::string& what) const {
@@ -658,7 +660,7 @@ struct History : SyncFixture {
         expectMembership(edit);
       } else if (edit.value.starts_with('v') && !deleted.contains(id)) {
         // The device may have replaced this value before anything was uploaded.
-        bool isThere = gaveWay(edit, lost);
+        bool isThere = gaveWay(i, lost);
         for (size_t later = i; later < edits.size() && !isThere; later++)
           isThere = edits[later].what == edit.what && edits[later].device == edit.device &&
                     (edits[later].resolvedWith == "server" ||
