@@ -67,8 +67,10 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   reportActivity(hasSentFields);
   capture->set("processUploadQueueP_DONE", true);
 
-  // Which photos are in which albums.
-  const bool hasSentMemberships = !hasSentFields && co_await processAlbumAssetQueueP(context);
+  // Which photos are in which albums. Removals don't wait until the service knows all new photos.
+  // Until then, the web page of a shared album would still show a photo that was removed.
+  const bool hasSentMemberships =
+      co_await processAlbumAssetQueueP(context, /*onlyRemovals=*/hasSentFields);
   reportActivity(hasSentMemberships);
   capture->set("processAlbumAssetQueueP_DONE", true);
 

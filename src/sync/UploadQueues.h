@@ -27,7 +27,7 @@ enum class Urgency : bool { all, beforeMemberships };
 /// them, continues with the next ones.
 Promise<bool> processUploadQueueP(Context context, Urgency urgency);
 
-/// Uploads up to 50 additions of photos to albums, and removals from them.
-Promise<bool> processAlbumAssetQueueP(Context context);
+/// Uploads up to 50 additions of photos to albums, and removals from them; or only removals.
+Promise<bool> processAlbumAssetQueueP(Context context, bool onlyRemovals);
 
 }  // namespace talvo::UploadQueues

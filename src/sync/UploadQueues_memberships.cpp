@@ -1,6 +1,7 @@
 // Uploads memberships, that is, which photos are in which albums.
 
 #include "core/Contains.h"
+#include "core/Format.h"
 #include "documents/AlbumFields.h"
 #include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
@@ -195,14 +196,18 @@ std::vector<std::vector<Batch>> batchesByAlbum(const Rows& rows) {
 constexpr const char* kNextMemberships = R"(
     SELECT docId, albumId, assetId, zuUploadStatus, changeCounter
     FROM zuUploadStatus AS membership
-    WHERE docType == 'album_asset' AND docId NOT IN ( SELECT docId FROM TEMP_ids )
+    WHERE%s AND docId NOT IN ( SELECT docId FROM TEMP_ids )
       AND NOT EXISTS(
         SELECT 1 FROM TEMP_ids CROSS JOIN zuUploadStatus AS earlier USING( docId )
         WHERE earlier.albumId == membership.albumId AND earlier.assetId == membership.assetId )
     ORDER BY albumId, changeCounter, zuUploadStatus LIMIT 50)";
 
-Promise<bool> UploadQueues::processAlbumAssetQueueP(Context context) {
-  const Rows rows = co_await rowsP(context, kNextMemberships);
+Promise<bool> UploadQueues::processAlbumAssetQueueP(Context context, bool onlyRemovals) {
+  // The "+" makes SQLite use the index of deletions, as there may be thousands of additions.
+  const char* condition = onlyRemovals
+                              ? " zuUploadStatus == 'deleted' AND +docType == 'album_asset'"
+                              : " docType == 'album_asset'";
+  const Rows rows = co_await rowsP(context, formatText(kNextMemberships, condition));
   Table passes;
   for (std::vector<Batch>& batches : batchesByAlbum(rows))
     passes.append(make<AlbumPass>(context, std::move(batches)));

@@ -584,6 +584,19 @@ TEST_F(ZuCentralSyncAgentTest, LeavesAPhotoInTheAlbumIntoWhichItWasPutAgain) {
   EXPECT_THAT(phone.column("SELECT assetId FROM album_asset"), ElementsAre(photo));
 }
 
+TEST_F(ZuCentralSyncAgentTest, TakesAPhotoOutOfAnAlbumWhileManyNewOnesAreSent) {
+  const std::string photo = phone.import("2012-05-02T08:07:06"), album = createAlbum("Norway");
+  put(photo, album);
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 20});
+  for (int i = 0; i < 40; i++) phone.import("2013-05-02T08:07:06");
+  phone.dataOf([&] {
+    return ZuCatAlbums::removeAssetsFromAlbumP(*phone.catalog, album, Table::list({photo}));
+  });
+  settle(60);
+  EXPECT_EQ(requestsWith("DELETE ").size(), 1);
+}
+
 TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");
