@@ -1,5 +1,6 @@
 #include "models/TalLibraryService.h"
 
+#include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "models/ModelsFixture.h"
 #include "models/TalFavoritesModel.h"
@@ -165,6 +166,11 @@ TEST_F(TalLibraryServiceTest, SaysThatAPhotoCannotBeSharedNow) {
     EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("A photo can't be shared now."));
     sharing->close();
   }
+  outcomeOf(ZuCatDeletion::deletePhotoP(*catalog, fresh));
+  auto sharing = open(library, "photoSharing", {Table::list({fresh})});
+  world.runFor(1);
+  EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("This photo was deleted"));
+  sharing->close();
 }
 
 TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {
