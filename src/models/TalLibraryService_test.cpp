@@ -109,6 +109,7 @@ TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
 TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   const std::string photo = addPhoto("2012-03-03T10:00:00");
   const std::string later = addPhoto("2012-03-03T12:00:00+05:00");
+  const std::string latest = addPhoto("2012-03-03T13:00:00");
   auto tracks = open(library, "tracksArray");
   world.runFor(2);
   const Table track = tracks->valueB->valueNow().table()[1].table();
@@ -131,6 +132,13 @@ TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   atOnce->close();
   send(edit, "setEventName", {"Norway"});
   EXPECT_THAT(shown(tracks), testing::HasSubstr("eventName = \"Norway\""));
+
+  // Another device deletes the first photo.
+  catalog->shared()->docStore().setServerValueP("asset", photo, {{"_deleted", true}});
+  EXPECT_THAT(shown(edit), testing::HasSubstr("captureDate = \"2012-03-05T15:00:00\""));
+  send(edit, "setDate", {"2012-03-06T15:00:00"});
+  EXPECT_EQ(captureDateOf(later), "2012-03-06T15:00:00+05:00");
+  EXPECT_EQ(captureDateOf(latest), "2012-03-06T16:00:00");
   edit->close();
   tracks->close();
 }
