@@ -172,8 +172,8 @@ Running<void> moveTrackP(Catalog& catalog, Promise<Table> photoIds, std::string 
     photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, id.text());
     if (!Document::isDeleted(photo)) break;
   }
-  co_await ZuCatDateCorrection::correctCaptureDateForTrackP(catalog, ids,
-                                                            captureDateOf(photo).toText(), date);
+  co_await ZuCatDateCorrection::correctCaptureDateForTrackP(
+      catalog, ids, captureDateOf(photo).textOrEmpty(), date);
 }
 
 }  // namespace

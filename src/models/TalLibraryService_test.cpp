@@ -139,6 +139,11 @@ TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   send(edit, "setDate", {"2012-03-06T15:00:00"});
   EXPECT_EQ(captureDateOf(later), "2012-03-06T15:00:00+05:00");
   EXPECT_EQ(captureDateOf(latest), "2012-03-06T16:00:00");
+  for (const std::string& id : {later, latest})
+    catalog->shared()->docStore().setServerValueP("asset", id, {{"_deleted", true}},
+                                                  Table{{"clearLocalOverlay", true}});
+  send(edit, "setDate", {"2012-03-07T15:00:00"});
+  EXPECT_THAT(errors(), testing::HasSubstr("Error Setting Date and Time"));
   edit->close();
   tracks->close();
 }
