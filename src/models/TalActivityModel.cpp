@@ -129,6 +129,8 @@ void resetBookmarkIfWanted(Catalog& catalog) {
 
 /// Marks the item with this bookmark and all older ones as seen. Newer ones stay as they are.
 Running<void> markAsViewedP(Catalog& catalog, std::string bookmark) {
+  // Another device may have marked a newer item since the profile was fetched.
+  (void)co_await settled(catalog.zuUser().refreshP());
   const Value latest = co_await LkReactivePromiseBridge::behaviorToPromise(
       ZuCatActivity::activityBookmarkB(catalog), &HxUnknown::isKnown);
   if (!latest.isText() || latest.text() < bookmark)

@@ -64,6 +64,13 @@ TEST_F(TalActivityModelTest, CountsWhatNobodyHasSeen) {
   added(ann, 1, "2013-02-01T12:00:00Z");
   EXPECT_EQ(shown(badge), "1");
   EXPECT_EQ(photoCount(), 20);
+
+  // Another device marks it as seen, and then this one an older item.
+  const std::string seen =
+      R"({"talvo":{"activity_bookmarks":{")" + catalogId + R"(":"2013-02-01T12:00:00Z"}}})";
+  cloud.answer(ada.request("POST", "/v1.0/accounts/" + ada.id + "/settings", seen));
+  mark(rows[2]);
+  EXPECT_EQ(shown(badge), "nil");
   photos.model->close();
   badge->close();
   feed->close();

@@ -145,11 +145,16 @@ Running<Table> photosOfTrackP(Catalog& catalog, std::string trackId, std::string
 Behavior<std::optional<Table>> photoB(Catalog& catalog, const Value& id) {
   return ZuCatPhotoInfo::photoInfoB(catalog, id.isText() ? id.text() : "");
 }
-/// The document of the first photo in the list. Follows its changes.
-Behavior<std::optional<Table>> firstOfB(const Ref<Catalog>& catalog,
-                                        const Promise<Table>& photoIds) {
-  return LkReactivePromiseBridge::promiseToBehavior(photoIds)->skipErrorsB()->closingMapSwitchB(
-      [catalog](const Value& ids) { return photoB(*catalog, ids.tableOrEmpty()[1]); });
+/// The document of the first photo in the list, from `position`, that nobody has deleted. Follows
+/// its changes.
+Behavior<std::optional<Table>> firstOfB(const Ref<Catalog>& catalog, const Table& ids,
+                                        size_t position = 1) {
+  return photoB(*catalog, ids[position])
+      ->closingMapSwitchB([=](const Value& photo) -> Behavior<std::optional<Table>> {
+        if (Document::isDeleted(photo.tableOrEmpty()) && position < ids.length())
+          return firstOfB(catalog, ids, position + 1);
+        return LkReactive::constantB(photo);
+      });
 }
 
 Running<void> nameEventP(Catalog& catalog, Promise<Table> photoIds, std::string name) {
@@ -158,13 +163,17 @@ Running<void> nameEventP(Catalog& catalog, Promise<Table> photoIds, std::string 
                          : ZuCatEvents::renameEventP(catalog, name, ids));
 }
 
-/// Sets the first photo's capture date to `date`, and moves the dates of all others by the same
-/// difference.
+/// Sets the capture date of the first photo that nobody has deleted to `date`, and moves the dates
+/// of all others by the same difference.
 Running<void> moveTrackP(Catalog& catalog, Promise<Table> photoIds, std::string date) {
   const Table ids = co_await photoIds;
-  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, ids[1].text());
-  co_await ZuCatDateCorrection::correctCaptureDateForTrackP(catalog, ids,
-                                                            captureDateOf(photo).toText(), date);
+  Table photo;
+  for (const Value& id : ids.items()) {
+    photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, id.text());
+    if (!Document::isDeleted(photo)) break;
+  }
+  co_await ZuCatDateCorrection::correctCaptureDateForTrackP(
+      catalog, ids, captureDateOf(photo).textOrEmpty(), date);
 }
 
 }  // namespace
@@ -174,7 +183,9 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
                                                const std::string& grouping) {
   // Finds the photos now, because the track gets another id when its date or event changes.
   const Promise<Table> photoIds = photosOfTrackP(*catalog, trackId, grouping);
-  const Behavior<std::optional<Table>> first = firstOfB(catalog, photoIds);
+  const Behavior<std::optional<Table>> first =
+      LkReactivePromiseBridge::promiseToBehavior(photoIds)->skipErrorsB()->closingMapSwitchB(
+          [catalog](const Value& ids) { return firstOfB(catalog, ids.tableOrEmpty()); });
   const Dates dates(first);
   const bool isByEvent = grouping == "date" || grouping == "events";
 

@@ -1,5 +1,6 @@
 #include "models/TalLibraryService.h"
 
+#include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "models/ModelsFixture.h"
 #include "models/TalFavoritesModel.h"
@@ -108,6 +109,7 @@ TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
 TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   const std::string photo = addPhoto("2012-03-03T10:00:00");
   const std::string later = addPhoto("2012-03-03T12:00:00+05:00");
+  const std::string latest = addPhoto("2012-03-03T13:00:00");
   auto tracks = open(library, "tracksArray");
   world.runFor(2);
   const Table track = tracks->valueB->valueNow().table()[1].table();
@@ -130,6 +132,18 @@ TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   atOnce->close();
   send(edit, "setEventName", {"Norway"});
   EXPECT_THAT(shown(tracks), testing::HasSubstr("eventName = \"Norway\""));
+
+  // Another device deletes the first photo.
+  catalog->shared()->docStore().setServerValueP("asset", photo, {{"_deleted", true}});
+  EXPECT_THAT(shown(edit), testing::HasSubstr("captureDate = \"2012-03-05T15:00:00\""));
+  send(edit, "setDate", {"2012-03-06T15:00:00"});
+  EXPECT_EQ(captureDateOf(later), "2012-03-06T15:00:00+05:00");
+  EXPECT_EQ(captureDateOf(latest), "2012-03-06T16:00:00");
+  for (const std::string& id : {later, latest})
+    catalog->shared()->docStore().setServerValueP("asset", id, {{"_deleted", true}},
+                                                  Table{{"clearLocalOverlay", true}});
+  send(edit, "setDate", {"2012-03-07T15:00:00"});
+  EXPECT_THAT(errors(), testing::HasSubstr("Error Setting Date and Time"));
   edit->close();
   tracks->close();
 }
@@ -165,6 +179,11 @@ TEST_F(TalLibraryServiceTest, SaysThatAPhotoCannotBeSharedNow) {
     EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("A photo can't be shared now."));
     sharing->close();
   }
+  outcomeOf(ZuCatDeletion::deletePhotoP(*catalog, fresh));
+  auto sharing = open(library, "photoSharing", {Table::list({fresh})});
+  world.runFor(1);
+  EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("This photo was deleted"));
+  sharing->close();
 }
 
 TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {

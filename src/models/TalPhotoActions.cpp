@@ -173,9 +173,11 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Ta
 
 Promise<Value> TalPhotoActions::jpegToShareP(Catalog& catalog, std::string assetId) {
   const Outcome jpeg = co_await settled(OpenItem::photo(Ref(&catalog), assetId).useP([&] {
-    return HxZuRenditionServer::of(catalog).encodedPreviewP(assetId);
+    return HxZuRenditionServer::of(catalog).encodedPreviewP(assetId)->mapDataP([](Value found) {
+      return found.isTrue() ? Outcome::data(found) : Outcome::error("It has no preview");
+    });
   }));
-  if (jpeg.isData() && jpeg[0].isTrue()) co_return jpeg[0];
+  if (jpeg.isData()) co_return jpeg[0];
   LkLogging::log("TalPhotoActions").warn("There is no JPEG to share of %s: %s", assetId, jpeg[0]);
   const PendingError unshared{
       .message = fromZString(
