@@ -6,6 +6,7 @@
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
 #include "documents/AssetFields.h"
+#include "reactive/HxIdle_promises.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 
@@ -87,6 +88,7 @@ Promise<void> deleteP(Catalog& catalog, Table photos) {
   for (const Value& photo : photos.items()) {
     ZuCatalogUploadStatus::discardFiles(photo.table());
     removals.append(removalOfPaths(photo.table()));
+    co_await HxIdle::laterP();  // on a slow disk, the files of thousands of photos take minutes
   }
   (void)co_await settled(catalog.docStore().applyOverlaysP(removals));
   co_await deleteCommentsP(catalog, ids);

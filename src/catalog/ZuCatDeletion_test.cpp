@@ -100,6 +100,18 @@ TEST_F(ZuCatDeletionTest, DeletesPhotosAndTheirCommentsUpToOneThatIsMissing) {
   EXPECT_EQ(rowsOf("SELECT assetId FROM comment"), photos[3]);
 }
 
+TEST_F(ZuCatDeletionTest, AnswersOtherRequestsBetweenTheFilesOfDeletedPhotos) {
+  const Table photos = Table::list({import("one", library().originalsFolderDocuments()),
+                                    import("two", library().originalsFolderDocuments())});
+  const std::string first = originalOf(photoOf(photos[1].toText()));
+  const std::string second = originalOf(photoOf(photos[2].toText()));
+  const auto deletion = ZuCatDeletion::deletePhotosP(library(), photos);
+  EXPECT_TRUE(world.runUntil([&] { return !LkFileUtils::exists(first); }, 10));
+  EXPECT_TRUE(LkFileUtils::exists(second));
+  dataOf(deletion);
+  EXPECT_FALSE(LkFileUtils::exists(second));
+}
+
 TEST_F(ZuCatDeletionTest, PutsACopyIntoAllAlbumsHoweverMany) {
   const std::string photo = import("one", library().originalsFolderDocuments());
   constexpr int kAlbums = 120;

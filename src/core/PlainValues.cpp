@@ -56,9 +56,12 @@ class Writer {
         put(Tag::table);
         put(static_cast<uint32_t>(table.length()));
         put(static_cast<uint32_t>(table.count()));
+        const size_t start = buffer_.size();
+        size_t written = 0;
         for (auto [key, element] : table) {
           write(key, depth + 1);
           write(element, depth + 1);
+          if (++written == kSample) reserveFor(table.count(), start);
         }
         return;
       }
@@ -79,6 +82,15 @@ class Writer {
   }
 
  private:
+  /// Reserves memory for a table with `count` elements, once the first `kSample` of them have been
+  /// written from `start` on. Without that, the buffer of a list of all photos would be copied each
+  /// time it grows, which takes longer than writing it.
+  void reserveFor(size_t count, size_t start) {
+    const size_t soFar = buffer_.size() - start;
+    buffer_.reserve(start + soFar * count / kSample * 9 / 8);
+  }
+  static constexpr size_t kSample = 1000;
+
   template <class T>
   void put(T data) {
     buffer_.append(reinterpret_cast<const char*>(&data), sizeof data);

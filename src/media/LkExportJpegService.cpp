@@ -26,6 +26,7 @@ using LkExportJpegService::Kind;
 using Text = std::string_view;
 constexpr Ask<void(Table target, Text original, Table photo, bool withCaptureDate)> kRenderToFile{
     "renderToFile"};
+constexpr Ask<void(Table target, Text original)> kCopyToFile{"copyToFile"};
 /// Returns the URL in the photo library, and the SHA-256 of the saved file.
 constexpr Ask<Promise<std::string, std::string>(Text original, Table photo, bool applyEdits)>
     kSaveToCameraRoll{"saveToCameraRoll"};
@@ -69,6 +70,14 @@ void showAsNew(const std::string& path, double created) {
     (void)LkFileUtils::setFileAttributesAtPath(path, {.fileModificationDate = now});
 }
 
+Outcome copyToFile(const Table& target, const std::string& original) {
+  const auto file = LkFileUtils::fileAttributesAtPath(original);
+  const Outcome copied = LkFileUtils::copyToUniquelyNamedFile(original, target);
+  if (!copied.isData()) return Outcome::error("Error copying original");
+  if (file && file->fileCreationDate) showAsNew(copied[0].toText(), *file->fileCreationDate);
+  return Outcome::data(true);
+}
+
 void startWorker() {
   HxCurrentThread::setThreadPriority(Threads::Priority::low);
   HxRequestDispatcher::onMessage(kRenderToFile, [](const Table& target, const std::string& original,
@@ -80,6 +89,7 @@ void startWorker() {
       return Outcome::data(true);
     });
   });
+  HxRequestDispatcher::onMessage(kCopyToFile, &copyToFile);
   HxRequestDispatcher::onMessage(kSaveToCameraRoll, [](const std::string& original,
                                                        const Table& photo, bool applyEdits) {
     using namespace LkAssetsLibraryExportService;
@@ -88,6 +98,9 @@ void startWorker() {
     return saveAsset(name, *LkExportJpegServiceNativeImp::renderToData(original, describe(photo)));
   });
 }
+
+/// Copies an original on the worker's thread, since a long video can take minutes.
+Promise<void> copyToFileP(const Table& target, const std::string& original);
 
 class ExportBatch final : public PhotoBatch {
  public:
@@ -178,11 +191,7 @@ class ExportBatch final : public PhotoBatch {
     const Table target{
         {"folder", folder_}, {"filename", name}, {"collisionBehavior", "GenerateUniqueName"}};
     if (isRendered) co_return LkExportJpegService::renderToFileP(target, original, photo);
-    const auto file = LkFileUtils::fileAttributesAtPath(original);
-    const Outcome copied = LkFileUtils::copyToUniquelyNamedFile(original, target);
-    if (!copied.isData()) co_return Outcome::error("Error copying original");
-    if (file && file->fileCreationDate) showAsNew(copied[0].toText(), *file->fileCreationDate);
-    co_return copied;
+    co_return copyToFileP(target, original);
   }
   /// Resolves with true, and with whether the original had to be downloaded.
   AnyPromise saveToLibraryP(std::string original, Table photo, bool isRendered) {
@@ -204,6 +213,10 @@ class ExportBatch final : public PhotoBatch {
 };
 
 using Current = CurrentBatch<ExportBatch>;
+
+Promise<void> copyToFileP(const Table& target, const std::string& original) {
+  return Current::worker().requestP(kCopyToFile(target, original));
+}
 
 }  // namespace
 
