@@ -114,6 +114,7 @@ class CurlHttp::Transfer {
   bool canContinue() const {
     if (!file_ || !problem_.empty() || request_.method != "GET" || request_.headers.find("Range"))
       return false;
+    if (known_ > 0) return false;  // or else it might never get beyond what has arrived
     if (firstResponse_) return true;
     const HttpResponse begun = responseWithoutBody();
     return begun.status == 200 && announcedSize() > 0 && begun.headers["ETag"].starts_with('"');
@@ -189,12 +190,11 @@ class CurlHttp::Transfer {
   }
 
   bool receive(std::string_view bytes) {
-    if (firstResponse_ && !std::exchange(isRestChecked_, true) &&
-        !isRest(responseWithoutBody().headers)) {
-      problem_ = "The connection broke off, and the server doesn't send the rest";
-      return false;
-    }
+    if (firstResponse_ && !std::exchange(isRestChecked_, true) && !findRest()) return false;
     lastActivityAt_ = now();
+    const size_t known = std::min(known_, bytes.size());
+    known_ -= known;
+    bytes.remove_prefix(known);
     if (bytes.size() > options_.most - received_) {
       problem_ = "The response is too large";
       return false;
@@ -218,11 +218,22 @@ class CurlHttp::Transfer {
     return true;
   }
 
-  /// Returns whether a response continues where the download broke off. Its ETag is compared too,
-  /// because some servers ignore If-Range and send the rest of a file that was replaced meanwhile.
-  bool isRest(const HttpHeaders& headers) const {
-    return headers["ETag"] == firstResponse_->headers["ETag"] &&
-           headers["Content-Range"].starts_with("bytes " + std::to_string(received_) + "-");
+  /// Finds the rest of the file in the response to `askForRest`. Returns false if it isn't there.
+  /// The ETag is compared too, because some servers ignore If-Range and send the rest of a file
+  /// that was replaced meanwhile.
+  bool findRest() {
+    const HttpResponse response = responseWithoutBody();
+    const std::string_view tag = response.headers["ETag"];
+    const bool isSameFile = tag == firstResponse_->headers["ETag"];
+    // Some servers ignore Range, and send the whole file again.
+    known_ = isSameFile && response.status == 200 ? received_ : 0;
+    if (known_ > 0 || (isSameFile && response.headers["Content-Range"].starts_with(
+                                         "bytes " + std::to_string(received_) + "-")))
+      return true;
+    // A busy server, or a network where the user has to sign in first, may send the rest later.
+    const bool mayComeLater = tag.empty() && response.status / 100 != 4;
+    if (!mayComeLater) problem_ = "The connection broke off, and the server doesn't send the rest";
+    return false;
   }
 
   std::unique_ptr<File> makeFile() const {
@@ -287,6 +298,7 @@ class CurlHttp::Transfer {
   std::optional<HttpResponse> firstResponse_;
   size_t fullSize_ = 0;  // of the whole body, if there is a first response
   bool isRestChecked_ = false;
+  size_t known_ = 0;  // bytes that the server sends again before the rest
 };
 
 /// The thread on which all requests run.
