@@ -20,7 +20,8 @@ namespace {
 constexpr size_t kLargest = 1 << 20;  // bytes of a response that is kept in memory
 // A large download continues on another connection if its connection breaks off or is silent.
 constexpr double kSilence = 0.25;  // how long it may be silent, as a part of the request's timeout
-constexpr double kPause = 1;       // seconds until the next connection
+constexpr double kPause = 1;       // seconds until the next connection, after a short silence
+constexpr double kPatience = 600;  // seconds that its network may be gone
 
 double now() {
   auto sinceStart = std::chrono::steady_clock::now().time_since_epoch();
@@ -44,7 +45,9 @@ class CurlHttp::Transfer {
   std::optional<double> continuesAt;  // set while there is no connection
 
   CURL* easy() const noexcept { return easy_; }
-  double timesOutAt() const noexcept { return lastActivityAt_ + options_.timeout; }
+  double timesOutAt() const noexcept {
+    return lastActivityAt_ + (firstResponse_ && known_ == 0 ? kPatience : options_.timeout);
+  }
   /// When the connection has been silent for so long that another one should be tried.
   double isSilentAt() const noexcept {
     return std::max(lastActivityAt_, connectedAt) + options_.timeout * kSilence;
@@ -119,7 +122,8 @@ class CurlHttp::Transfer {
     const HttpResponse begun = responseWithoutBody();
     return begun.status == 200 && announcedSize() > 0 && begun.headers["ETag"].starts_with('"');
   }
-  /// Makes the next connection request only the rest. Must not be called during a connection.
+  /// Schedules another connection, which requests only the rest. Must not be called during a
+  /// connection.
   void askForRest() {
     if (!firstResponse_) {
       firstResponse_ = responseWithoutBody();
@@ -131,6 +135,7 @@ class CurlHttp::Transfer {
     setHeaders(headers);
     set(CURLOPT_FRESH_CONNECT, 1L);  // idle ones are silent too if the device has changed networks
     isRestChecked_ = false;
+    continuesAt = now() + std::max(kPause, (now() - lastActivityAt_) / 10);
   }
 
   void finish(CURLcode code) {
@@ -362,7 +367,6 @@ class CurlHttp::Loop {
     if (!transfer.canContinue()) return false;
     curl_multi_remove_handle(multi_, transfer.easy());
     transfer.askForRest();
-    transfer.continuesAt = now() + kPause;
     return true;
   }
 

@@ -165,15 +165,15 @@ TEST_F(CurlHttpThreadsTest, ContinuesALargeDownloadThatBreaksOff) {
   EXPECT_EQ(exchange.received, film.size());
   EXPECT_EQ(requests, 3);
 
-  // The server ignores Range, and is out of order for a moment.
+  // The server ignores Range, and is out of order for longer than the timeout.
   requests = 0;
   HttpServer simple(0, [&](const HttpRequest&) -> HttpResponse {
-    if (++requests == 2) return {.status = 503, .body = std::string("Busy")};
+    if (++requests == 2 || requests == 3) return {.status = 503, .body = std::string("Busy")};
     const size_t end = requests == 1 ? film.size() / 2 : film.npos;
     return {.headers = {{"ETag", tag}}, .body = film, .breaksAfter = end};
   });
-  EXPECT_TRUE(Exchange(http, {.url = simple.url()}).response().body.view() == film);
-  EXPECT_EQ(requests, 3);
+  Exchange patient(http, {.url = simple.url()}, {.timeout = 2});
+  EXPECT_TRUE(patient.response().body.view() == film);
 
   // The rest of another file isn't added to what has arrived.
   HttpServer changing(0, [&](const HttpRequest&) {
