@@ -18,10 +18,10 @@ namespace talvo {
 namespace {
 
 constexpr size_t kLargest = 1 << 20;  // bytes of a response that is kept in memory
-// A large download continues on another connection if its connection breaks off or is silent.
+// A download continues on another connection if its connection breaks off or is silent.
 constexpr double kSilence = 0.25;  // how long it may be silent, as a part of the request's timeout
 constexpr double kPause = 1;       // seconds until the next connection, after a short silence
-constexpr double kPatience = 600;  // seconds that its network may be gone
+constexpr double kPatience = 600;  // seconds that the network may be gone, for a large download
 
 double now() {
   auto sinceStart = std::chrono::steady_clock::now().time_since_epoch();
@@ -46,7 +46,8 @@ class CurlHttp::Transfer {
 
   CURL* easy() const noexcept { return easy_; }
   double timesOutAt() const noexcept {
-    return lastActivityAt_ + (firstResponse_ && known_ == 0 ? kPatience : options_.timeout);
+    return lastActivityAt_ +
+           (file_ && firstResponse_ && known_ == 0 ? kPatience : options_.timeout);
   }
   /// When the connection has been silent for so long that another one should be tried.
   double isSilentAt() const noexcept {
@@ -112,10 +113,11 @@ class CurlHttp::Transfer {
     return code == CURLE_OK && !isWhole ? CURLE_PARTIAL_FILE : code;
   }
 
-  /// Whether the request is a large download that can continue on another connection. This needs an
-  /// ETag, with which the server can tell whether the rest still belongs to the same file.
+  /// Whether the request is a download that can continue on another connection. This needs an ETag,
+  /// with which the server can tell whether the rest still belongs to the same file.
   bool canContinue() const {
-    if (!file_ || !problem_.empty() || request_.method != "GET" || request_.headers.find("Range"))
+    if (received_ == 0 || !problem_.empty() || request_.method != "GET" ||
+        request_.headers.find("Range"))
       return false;
     if (known_ > 0) return false;  // or else it might never get beyond what has arrived
     if (firstResponse_) return true;

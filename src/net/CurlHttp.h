@@ -1,6 +1,6 @@
 #pragma once
 
-// HTTP over libcurl, on a thread of its own. If the connection of a large download breaks off, the
+// HTTP over libcurl, on a thread of its own. If the connection of a download breaks off, the
 // download continues where it stopped, provided that the server has sent an ETag.
 
 #include "platform/HxHttpClientImp_native.h"

@@ -185,7 +185,7 @@ TEST_F(CurlHttpThreadsTest, ContinuesALargeDownloadThatBreaksOff) {
 }
 
 TEST_F(CurlHttpThreadsTest, ContinuesADownloadOnlyWithTheSameFileAndOnANewConnection) {
-  const std::string film(2'000'000, 'x');
+  const std::string photo(20'000, 'x');
   const Listener listener;
   for (std::string tag : {"\"1\"", "\"2\""}) {
     Exchange exchange(http, {.url = listener.url()});
@@ -194,16 +194,16 @@ TEST_F(CurlHttpThreadsTest, ContinuesADownloadOnlyWithTheSameFileAndOnANewConnec
     const Listener::Connection idle = listener.accept();
     idle.send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi");
     EXPECT_EQ(small.response().body.view(), "hi");
-    breaking.send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 2000000\r\n\r\n" +
-                  film.substr(1));
+    breaking.send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 20000\r\n\r\n" +
+                  photo.substr(1));
     breaking.end();
     // Nothing answers on the idle connection any more, as after a change of networks.
     const Listener::Connection next = listener.accept();
-    EXPECT_THAT(next.received, testing::HasSubstr("Range: bytes=1999999-\r\n"));
+    EXPECT_THAT(next.received, testing::HasSubstr("Range: bytes=19999-\r\n"));
     next.send("HTTP/1.1 206 Partial Content\r\nETag: " + tag +
-              "\r\nContent-Range: bytes 1999999-1999999/2000000\r\nContent-Length: 1\r\n\r\nx");
+              "\r\nContent-Range: bytes 19999-19999/20000\r\nContent-Length: 1\r\n\r\nx");
     if (tag == "\"1\"") {
-      EXPECT_TRUE(exchange.response().body.view() == film);
+      EXPECT_TRUE(exchange.response().body.view() == photo);
     } else {
       EXPECT_EQ(exchange.failure().reason, Reason::other) << "The server has ignored If-Range";
     }
@@ -241,7 +241,7 @@ TEST_F(CurlHttpThreadsTest, TellsWhatWentWrong) {
 }
 
 TEST_F(CurlHttpThreadsTest, TakesNoAnswerThatBreaksOffForAWholeOne) {
-  const std::string whole = "HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 2\r\n\r\nhi";
+  const std::string whole = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi";
   Listener listener;
   for (size_t length = 1; length < whole.size(); length++) {
     Exchange exchange(http, {.url = listener.url()});
