@@ -69,6 +69,8 @@ class CurlHttp::Transfer {
     // that connection is dead, but curl would keep using it for many minutes. With HTTP/1.1, a
     // request that is given up closes its connection.
     set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
+    // Without this, a proxy may compress the response, and curl wouldn't decompress it.
+    set(CURLOPT_ACCEPT_ENCODING, "identity");
     set(CURLOPT_ERRORBUFFER, error_);
     set(CURLOPT_NOSIGNAL, 1L);
     if (isLocalHost(NyUri(request_.url).host())) set(CURLOPT_PROXY, "");
@@ -122,7 +124,9 @@ class CurlHttp::Transfer {
     if (known_ > 0) return false;  // or else it might never get beyond what has arrived
     if (firstResponse_) return true;
     const HttpResponse begun = responseWithoutBody();
-    return begun.status == 200 && announcedSize() > 0 && begun.headers["ETag"].starts_with('"');
+    // A Range of a compressed response would count its compressed bytes.
+    return begun.status == 200 && announcedSize() > 0 && begun.headers["ETag"].starts_with('"') &&
+           !begun.headers.find("Content-Encoding");
   }
   /// Schedules another connection, which requests only the rest. Must not be called during a
   /// connection.

@@ -124,6 +124,12 @@ TEST_F(CurlHttpThreadsTest, SendsRequestsAndBringsAnswers) {
               std::string(method) + " /a%20b?c=%2F yes " + std::string(body).substr(0, 20));
   }
   EXPECT_EQ(Exchange(http, {.method = "HEAD", .url = server.url()}).response().body.view(), "");
+  // A proxy has compressed the response.
+  constexpr std::string_view kHi(
+      "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\x03\xcb\xc8\x04\x00\xac\x2a\x93\xd8\x02\x00\x00\x00",
+      22);
+  response = {.headers = {{"Content-Encoding", "gzip"}}, .body = std::string(kHi)};
+  EXPECT_EQ(Exchange(http, {.url = server.url()}).response().body.view(), "hi");
 }
 
 TEST_F(CurlHttpThreadsTest, BringsLargeAnswersInMappedFiles) {
