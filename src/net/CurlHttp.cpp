@@ -69,6 +69,9 @@ class CurlHttp::Transfer {
     // that connection is dead, but curl would keep using it for many minutes. With HTTP/1.1, a
     // request that is given up closes its connection.
     set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
+    // An idle connection can die unnoticed, as when the device sleeps or changes networks. A
+    // request on it would wait until its timeout.
+    set(CURLOPT_MAXAGE_CONN, 3L);
     // Without this, a proxy may compress the response, and curl wouldn't decompress it.
     set(CURLOPT_ACCEPT_ENCODING, "identity");
     set(CURLOPT_ERRORBUFFER, error_);

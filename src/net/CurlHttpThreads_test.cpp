@@ -216,6 +216,19 @@ TEST_F(CurlHttpThreadsTest, ContinuesADownloadOnlyWithTheSameFileAndOnANewConnec
   }
 }
 
+TEST_F(CurlHttpThreadsTest, ReusesNoConnectionThatHasBeenIdleForSeconds) {
+  const std::string hi = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi";
+  const Listener listener;
+  Exchange first(http, {.url = listener.url()});
+  const Listener::Connection idle = listener.accept();  // nothing answers on it any more
+  idle.send(hi);
+  EXPECT_EQ(first.response().body.view(), "hi");
+  std::this_thread::sleep_for(std::chrono::seconds(4));
+  Exchange second(http, {.url = listener.url()}, {.timeout = 10});
+  listener.accept().send(hi);
+  EXPECT_EQ(second.response().body.view(), "hi");
+}
+
 TEST_F(CurlHttpThreadsTest, SharesNoConnectionAmongRequestsAtATime) {
   const Listener listener;
   const Exchange exchange(http, {.url = "https" + listener.url().substr(4)});
