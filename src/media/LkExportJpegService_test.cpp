@@ -66,6 +66,20 @@ TEST_F(LkExportJpegServiceTest, SavesToAMemoryCardThatDoesNotAllowAllNames) {
                                             "At 10_15 Edited.jpg", "At 10_15.png"));
 }
 
+TEST_F(LkExportJpegServiceTest, TellsWhetherAFilmWasTooLargeOrTheServiceAway) {
+  const std::string film =
+      addPhoto("2012-05-02T08:07:06", {{"importSource", Table{{"fileSize", 500e6}}}});
+  link(film, "/rels/master", "/master", "");
+  EXPECT_TRUE(LkFileUtils::mkdir(library().originalsFolderDocuments()).isData());
+  for (const auto& [room, reason] :
+       {std::pair(2'000'000'000, "networkError"), {200'000'000, "deviceFull"}}) {
+    device.disk().faults.room = room;
+    const auto run = LkExportJpegService::exportMultiplePhotosP(library(), Table::list({film}),
+                                                                folder, Kind::original);
+    EXPECT_EQ(dataOf(run.resultP).table()[reason], 1) << reason;
+  }
+}
+
 TEST_F(LkExportJpegServiceTest, SavesAPhotoWhoseOriginalIsJustBeingMoved) {
   const std::string photo = edited("a.jpg");
   const std::string path = fieldOf(photo, "_localOnly", "originalFilePath"), newPath = path + "2";

@@ -54,7 +54,7 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleDeleted=Could not save ^1 photo because it was deleted.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiDeleted=Could not save ^1 photos because they were deleted.");
   // If the disk is full now, that is the reason to tell, whatever the error was.
-  add(isDeviceFull ? count("networkError") + count("miscError") : 0,
+  add(count("deviceFull") + (isDeviceFull ? count("networkError") + count("miscError") : 0),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleStorageFull=Could not save ^1 photo because there is not enough storage available on this device.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiStorageFull=Could not save ^1 photos because there is not enough storage available on this device.");
   add(isDeviceFull ? 0 : count("networkError"),
