@@ -199,8 +199,7 @@ class UploadPass final : public Object {
     for (const char* mark : {"_changeCounter", "_bump"}) copy.set(mark, {});
     if (const Value& local = document["_localOnly"]; local.isTable()) {
       Table notes = local.table().copy();
-      for (const char* mark : {"_bump", "uploadWave", "_unansweredValues", "_unansweredRevision"})
-        notes.set(mark, {});
+      for (const char* mark : {"_bump", "uploadWave", "_unansweredValues"}) notes.set(mark, {});
       copy.set("_localOnly", notes.empty() ? Value() : notes);
     }
     return copy;

@@ -807,6 +807,25 @@ TEST_F(ZuCentralSyncAgentTest, DoesntOverwriteACaptionThatWasRestoredWhenAnAnswe
   EXPECT_EQ(tablet.document("asset", photo)["caption"], "Autumn");
 }
 
+// Earlier versions of the app remove `_unansweredValues` once they have sent an edit.
+TEST_F(ZuCentralSyncAgentTest, RepeatsNoRevisionAfterAnEarlierVersionHasSentAnother) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .times = 1, .losesRequest = true});
+  requests.clear();
+  phone.outcomeOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Sea"); });
+  world.runUntil([&] { return !requestsWith("PUT").empty(); });
+  settle(0.5);
+  phone.outcomeOf([&] {
+    return phone.writeP("asset", photo,
+                        {{"_localOnly", Table{{"_unansweredValues", Table{{"_delete", true}}}}}});
+  });
+  settle();
+  const auto sent = requestsWith("PUT");
+  ASSERT_EQ(sent.size(), 2U);
+  EXPECT_NE(sent[0], sent[1]);
+}
+
 TEST_F(ZuCentralSyncAgentTest, ShowsEverywhereWhatWasTypedLastWhenAnswersAreLost) {
   Device& tablet = add("tablet", ann);
   const std::string photo = phone.import("2012-05-02T08:07:06");

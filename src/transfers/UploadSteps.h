@@ -12,7 +12,8 @@ inline constexpr Field<Table> kUnansweredValues{"_localOnly", "_unansweredValues
 /// The latest revision of an asset that was sent without a response: its `id`, and those of its
 /// `values` that the service hasn't shown yet. If they are sent again, it is as the same revision.
 /// The service stores that only once, so it can't replace what others have chosen since.
-inline constexpr Field<Table> kUnansweredRevision{"_localOnly", "_unansweredRevision"};
+/// Earlier versions of the app, which don't know this record, remove it with the values around it.
+inline constexpr Field<Table> kUnansweredRevision{"_localOnly", "_unansweredValues", "revision"};
 
 class Upload final : public Object {
  public:

@@ -114,7 +114,6 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   if (!isRepeated) {
     Document::uploadedValues.set(edits[0].overlay, payload);
     kUnansweredValues.remove(edits[0].overlay);
-    kUnansweredRevision.remove(edits[0].overlay);
   }
   if (hasNewLook) attachPictures(upload, revision, edits);
   co_await upload.applyOverlaysP(edits);

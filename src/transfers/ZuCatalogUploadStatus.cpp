@@ -126,9 +126,9 @@ Table ZuCatalogUploadStatus::contentForNewAsset(const Table& asset) {
         "_zuCentralRevisionId", "_serverProvidedMetadata", "favorites"})
     content.set(key, {});
   Table local = asset["_localOnly"].tableOrEmpty().copy();
-  for (const char* key : {"_uploadedValues", "_unansweredValues", "_unansweredRevision",
-                          "chunkedUpload", "localUrl", "importedAgain", "latestOriginal",
-                          "originalFilePath", "original", "selected", "uploadWave", "proxy"})
+  for (const char* key :
+       {"_uploadedValues", "_unansweredValues", "chunkedUpload", "localUrl", "importedAgain",
+        "latestOriginal", "originalFilePath", "original", "selected", "uploadWave", "proxy"})
     local.set(key, {});
   content.set("_localOnly", local);
   AssetPicture::markLookAsNew(content);

@@ -192,7 +192,8 @@ void keepUnansweredRevision(const Value& sent, const Table& conflict, Table& loc
     if (areEqual(localOverlay[key], value)) values.set(key, value);
   if (values.empty() || !conflict.empty()) return;
   Table notes = localOverlay["_localOnly"].tableOrEmpty().copy();
-  notes.set("_unansweredRevision", Table{{"id", sent.table()["id"]}, {"values", values}});
+  notes.set("_unansweredValues",
+            Table{{"revision", Table{{"id", sent.table()["id"]}, {"values", values}}}});
   localOverlay.set("_localOnly", notes);
 }
 
@@ -262,7 +263,7 @@ Result rebase(const Change& change) {
   Table edits = change.localOverlay.copy();
   Value uploaded = removeNote(edits, "_uploadedValues");
   Table unanswered = removeNote(edits, "_unansweredValues").tableOrEmpty();
-  Value revision = removeNote(edits, "_unansweredRevision");
+  Value revision = unanswered["revision"];
   if (!change.accepted.isAbsent()) {
     uploaded = change.accepted;
     unanswered = Table();
