@@ -384,11 +384,13 @@ struct OriginalsHistory : AppFixture {
     } else if (kind == 1) {
       fs::resize_file(path, at + pick(kPage));
     } else if (kind == 2 && fs::exists(backup)) {
-      // A backup is copied over the newer files.
+      // A backup is copied over the newer files. It may replace the only original of a newer photo.
+      const std::set<std::string> before = allOriginals();
       for (const auto& entry : fs::directory_iterator(backup))
         if (entry.path().filename().string().starts_with("home"))
           fs::copy(entry, homeOf(disk),
                    fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+      std::ranges::set_difference(before, allOriginals(), std::inserter(gone, gone.end()));
     } else {
       std::fstream file(path, std::ios::in | std::ios::out);
       file.seekp(static_cast<std::streamoff>(at));
