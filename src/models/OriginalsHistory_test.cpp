@@ -86,6 +86,12 @@ struct OriginalsHistory : AppFixture {
   std::set<std::string> taken;
   /// Those of photos that somebody has deleted, or tried to.
   std::set<std::string> deleted;
+  /// The ids of the deleted photos, by digest.
+  std::multimap<std::string, std::string> deletions;
+  std::string lastDeleted;
+  /// How often the picture had been deleted when its import began, by the path on the card. Only if
+  /// the service knew of all these deletions: a later one also deletes what was imported again.
+  std::map<std::string, size_t> importedAgain;
   /// The highest number of photos that there may be of each picture: how often people have
   /// imported, taken or copied it, and how often a device may have had to import it again.
   std::map<std::string, int> most;
@@ -99,7 +105,8 @@ struct OriginalsHistory : AppFixture {
     return "picture " + std::to_string(widths[digest]) + " × 120";
   }
   std::string anyPicture() {
-    const int width = 100 + (pick(4) == 0 ? static_cast<int>(pick(size_t(acts) + 1)) : acts);
+    int width = 100 + (pick(4) == 0 ? static_cast<int>(pick(size_t(acts) + 1)) : acts);
+    if (!lastDeleted.empty() && pick(4) == 0) width = widths[lastDeleted];
     std::string bytes = pictures::pngOf(pictures::flag({width, 120}));
     widths[digestOf(bytes)] = width;
     return bytes;
@@ -121,7 +128,12 @@ struct OriginalsHistory : AppFixture {
         if (card.find("/card/") == card.npos || !LkFileUtils::exists(card)) return;
         const std::string digest = HxDigest::digestFile(card, "SHA256").hex;
         tell("  " + what + " " + std::to_string(widths[digest]));
-        if (LkFileUtils::remove(card).isData()) taken.insert(digest);
+        if (!LkFileUtils::remove(card).isData()) return;
+        taken.insert(digest);
+        // Unless somebody has deleted it since the import began, it has to stay.
+        if (auto after = importedAgain.find(card);
+            after != importedAgain.end() && after->second == deletions.count(digest))
+          deleted.erase(digest);
       });
     });
   }
@@ -131,6 +143,10 @@ struct OriginalsHistory : AppFixture {
                              std::to_string(acts) + "/IMG_" + std::to_string(pick(2)) + ".PNG";
     tell("imports " + std::to_string(widths[digestOf(bytes)]));
     most[digestOf(bytes)]++;
+    const Table onService = cloud.contentsOf(catalogId);
+    const auto [first, end] = deletions.equal_range(digestOf(bytes));
+    if (std::all_of(first, end, [&](auto& entry) { return onService[entry.second].isAbsent(); }))
+      importedAgain[path] = deletions.count(digestOf(bytes));
     if (!LkFileUtils::mkdir(LkPathUtils::parent(path)).isData() ||
         !LkFileUtils::replaceFile(path, bytes).isData())
       return;
@@ -229,6 +245,8 @@ struct OriginalsHistory : AppFixture {
       } else if (kind < 15) {
         tell("deletes " + what);
         deleted.insert(digest);
+        deletions.emplace(digest, id);
+        lastDeleted = digest;
         if (!cloud.contentsOf(catalogId)[id].isAbsent()) deletedAfterUpload.emplace(id, digest);
         ZuCatDeletion::deletePhotoP(*device.catalog, id);
       } else if (kind < 18) {
@@ -366,11 +384,13 @@ struct OriginalsHistory : AppFixture {
     } else if (kind == 1) {
       fs::resize_file(path, at + pick(kPage));
     } else if (kind == 2 && fs::exists(backup)) {
-      // A backup is copied over the newer files.
+      // A backup is copied over the newer files. It may replace the only original of a newer photo.
+      const std::set<std::string> before = allOriginals();
       for (const auto& entry : fs::directory_iterator(backup))
         if (entry.path().filename().string().starts_with("home"))
           fs::copy(entry, homeOf(disk),
                    fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+      std::ranges::set_difference(before, allOriginals(), std::inserter(gone, gone.end()));
     } else {
       std::fstream file(path, std::ios::in | std::ios::out);
       file.seekp(static_cast<std::streamoff>(at));
