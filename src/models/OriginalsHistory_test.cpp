@@ -1,9 +1,10 @@
 // The pictures of two people on four devices, one of which they share: imported from cards that are
 // wiped once the app has them, taken with the app's camera, copied, deleted and purged, while
 // networks, disks, devices and the service fail, databases are damaged, and devices move their
-// folders or go back to their backups. No screen ever shows the picture of another photo. In the
-// end each photo that nobody has deleted is on every device once, with its own original; also when
-// those have purged all that they may. No deleted photo has come back.
+// folders, go back to their backups, or begin anew with the backup of another device. No screen
+// ever shows the picture of another photo. In the end each photo that nobody has deleted is on
+// every device once, with its own original; also when those have purged all that they may. No
+// deleted photo has come back.
 //
 // In every third history the service goes back to its backups, too. Then the devices don't agree in
 // the end, but each original is still on one of them or on the service.
@@ -338,19 +339,22 @@ struct OriginalsHistory : AppFixture {
     person.app.device.kill();
     sim::Disk& disk = person.app.device.process->disk();
     if (then != Then::nothing) disk.losePower();
-    const fs::path backup = backups.path + "/" + person.app.name;
+    // A new phone often begins with the backup of another device, which stays in use.
+    const bool isNew = then == Then::isRestored && &person == people[0].get() && pick(2) == 0;
+    Person& source = isNew ? *people[1] : person;
+    const fs::path backup = backups.path + "/" + source.app.name;
     if (then == Then::isBackedUp) {
       fs::remove_all(backup);
       fs::copy(disk.root(), backup, fs::copy_options::recursive);
     } else if (then == Then::isRestored && fs::exists(backup)) {
       forgetWhatIsOnlyOnDevices();
       // Shots that had to wait for room on the disk may be in the backup, and are imported again.
-      for (const std::string& digest : person.shots) most[digest]++;
+      for (const std::string& digest : source.shots) most[digest]++;
       for (const auto& entry : fs::directory_iterator(disk.root())) fs::remove_all(entry);
-      fs::copy(backup, disk.root(), fs::copy_options::recursive);
-      const std::string home = homeOf(disk);
-      for (const auto& entry : fs::directory_iterator(disk.root()))
-        if (entry.path().filename().string().starts_with("home")) fs::rename(entry, home);
+      // Other files there are only for the simulation of a power failure.
+      for (const auto& entry : fs::directory_iterator(backup))
+        if (entry.path().filename().string().starts_with("home"))
+          fs::copy(entry, homeOf(disk), fs::copy_options::recursive);
     } else if (then == Then::isDamaged) {
       damage(disk, backup);
       // The service had those among the caches, but may have lost them.
