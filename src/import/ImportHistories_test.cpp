@@ -120,13 +120,15 @@ class ImportHistory {
                       << reported["failed"];
       const double sum =
           counts["success"].number() + counts["duplicate"].number() + counts["error"].number();
-      if (name == "complete" && !isAutomatic && sum != counts["total"].number())
+      if (name == "complete" && !isAutomatic && !hasCanceled && sum != counts["total"].number())
         ADD_FAILURE() << "some weren't reported";
       reported.clear();
+      hasCanceled = false;
       return;
     }
     tell("    " + name + " " + fs::path(path).filename().string());
     reported[name.starts_with("failed") ? "failed" : name]++;
+    hasCanceled = hasCanceled || name == "failedLowDiskSpace";
     if (name == "imported") imported++;
   }
   void drop() {
@@ -243,8 +245,10 @@ class ImportHistory {
         isAutomatic = true;
         return request("import new ones" + into, autoImport(id, person->id));
       case 8:
+        hasCanceled = true;
         return request("cancel all", cancelAllImportRequests({}));
       case 9:
+        hasCanceled = true;
         return request("cancel" + into, cancelAllImportRequests(id));
       case 10:
         return request("pause", pauseImport());
@@ -374,6 +378,7 @@ class ImportHistory {
   size_t imported = 0;                                  // as reported, in all
   bool isAutomatic = false;
   bool hasSignedOut = false;
+  bool hasCanceled = false;  // since the last completion: not every item is reported
   bool wasKilled = false;
 };
 

@@ -79,6 +79,8 @@ ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std:
   auto handler = make<LkImportHandler>(catalogId, userId, kind, stats_.addImportStatEntry());
   rememberKilled(userId);
   handlers_.push_back(handler);
+  // Although another import has just been canceled, the user has to hear what this one skips.
+  if (kind == Kind::selected) isCanceling_ = false;
   handler->addCloseAction([this, identity = handler.get()] {
     const auto ended = std::ranges::find(handlers_, identity, &Handler::get);
     if (ended == handlers_.end()) return;  // the worker ends

@@ -68,6 +68,22 @@ TEST_F(TalZuImportServiceTest, ShowsAnImportAndTellsWhatWasSkipped) {
   status->close();
 }
 
+TEST_F(TalZuImportServiceTest, TellsWhatWasSkippedAlsoRightAfterAnotherImportWasCanceled) {
+  auto status = TalZuImportService::makeImportStatusModel();
+  send(status, "watchForAndReportImportErrors");
+  world.runFor(1);
+  importCard();
+  const std::string movie = device.disk().root() + "/MVI_0001.AVI";
+  ASSERT_TRUE(LkFileUtils::replaceFile(movie, "RIFF").isData());
+  HxWorkerThread& worker = TalZuImportService::importWorker();
+  worker.requestP(ImportMessages::cancelAllImportRequests({}))->runUntilDone();
+  dataOf(worker.requestP(
+      ImportMessages::importFilesAndFolders(catalogId, ada.id, Table::list({movie}), {})));
+  world.runFor(1);
+  EXPECT_THAT(errors(), testing::HasSubstr("1 file was invalid and was skipped."));
+  status->close();
+}
+
 TEST_F(TalZuImportServiceTest, BlamesTheFullDiskAndNotThePhoto) {
   auto status = TalZuImportService::makeImportStatusModel();
   send(status, "watchForAndReportImportErrors");
