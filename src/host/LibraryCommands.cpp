@@ -38,6 +38,7 @@ class Import final : public Closeable {
   std::string_view className() const noexcept override { return "Import"; }
 
   Promise<Table> runP(std::string userId, Table paths) {
+    skippedFiles_ = TalZuImportService::reportSkippedFilesB(userId);
     const Outcome outcome = co_await settled(importP(userId, paths));
     close();
     if (!outcome.isData()) co_return outcome;
@@ -48,6 +49,7 @@ class Import final : public Closeable {
  protected:
   void onClose() override {
     status_->close();
+    if (skippedFiles_) skippedFiles_->close();
     // The user has stopped the import, and needn't hear which files were skipped.
     if (!isOver_->valueNow().isTrue())
       worker_.requestP(ImportMessages::cancelAllImportRequests({}))->runUntilDone();
@@ -99,6 +101,7 @@ class Import final : public Closeable {
   const std::string libraryId_;
   HxWorkerThread& worker_ = TalZuImportService::importWorker();
   Event status_;
+  Behavior<Value> skippedFiles_;  // tells the user how many files weren't imported
   const Variable<bool> isOver_{false};
   size_t imported_ = 0, duplicates_ = 0, failed_ = 0;
   bool isDiskFull_ = false;

@@ -154,6 +154,13 @@ echo 'open "TalZuAccountService.appStateModel" pcall(wait, function() end, 2) pr
 expect 0 Done later.lua
 [ -z "$(grep "not imported" printed)" ]
 
+# If the program is killed during an import, the next one tells how many files are missing.
+"$talvo" --data data -e 'import "many"' >killed 2>&1 &
+until grep -q "1 of" killed; do sleep 0.1; done
+kill -KILL $!
+wait $! 2>/dev/null || true
+expect 0 "files were not imported. Please import them again." -e 'import "card"'
+
 # Work that fails after the end of a script is reported, too.
 cat >last.lua <<'END'
 local account = open "TalZuAccountService.appStateModel"
