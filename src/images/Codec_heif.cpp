@@ -99,7 +99,7 @@ Bitmap decode(std::string_view bytes, double) {
   return pixels;
 }
 
-constexpr std::string_view kExtensions[] = {"heic", "heif"};
+constexpr std::string_view kExtensions[] = {"heic", "heif", "hif"};
 
 }  // namespace
 
