@@ -266,6 +266,18 @@ TEST_F(OpenScreensTest, TellWhichVersionsThereAreToChooseFrom) {
   EXPECT_EQ(choice.text(), fresh.text());
 }
 
+TEST_F(OpenScreensTest, TellWhatOthersSayWhilePhotosAreUploadedForHours) {
+  const std::string photo = phone.import(160);
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/master", .delay = 50});
+  for (int i = 0; i < 40; i++) phone.device.import("2012-05-02T08:07:06");
+  settle(30);
+  tablet.library.open("comments", {photo}).send("addComment", {"So green"});
+  phone.library.open("makeActivityBadgeModel").shows("1");
+  phone.library.open("activityViewModel").shows("So green");
+  phone.library.open("conciseStatusBar").shows("Syncing");  // the uploads still go on
+}
+
 TEST_F(OpenScreensTest, ShowNothingOfTheUserBefore) {
   const cloud::User eve = cloud.signUp("eve@example.com", "secret", "Eve", "Example");
   ask(eve, "PUT", LkIdGenerator::uuidInLowercaseHex(), R"({"name":"Eve's Library"})");

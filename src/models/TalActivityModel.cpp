@@ -105,10 +105,14 @@ Behavior<std::optional<Table>> photosB(const Ref<Catalog>& catalog, const Behavi
 }
 
 void refresh(Catalog& catalog) {
+  // The sync may go on for hours while photos are uploaded, but the feed shouldn't wait longer than
+  // this number of seconds for it.
+  constexpr double kLongestRefresh = 10;
   Log& log = LkLogging::log("TalActivityModel");
   log.debug("activity: syncNowP started");
   const Variable<bool> refreshing = catalog.state<Refreshing>().now;
   refreshing.set(true);
+  HxTimer::afterDelayDo(kLongestRefresh, [refreshing] { refreshing.set(false); });
   ZuCatSyncStatus::syncNowP(catalog)
       ->observeP([refreshing, &log](const Outcome& outcome) {
         log.debug("activity: syncNowP stopped with status, data %s", outcome.toText());
@@ -194,11 +198,11 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
 Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Ref<Catalog>& catalog) {
   struct Source {
     Value bookmark, items;
-    bool isRefreshing, isDownloading, isOldEnough;
+    bool isRefreshing, isOldEnough;
   };
   return make<HxModel>(combineB(
       [shown = Value()](const Source& now) mutable {
-        const bool isSettled = now.isOldEnough && !now.isRefreshing && !now.isDownloading;
+        const bool isSettled = now.isOldEnough && !now.isRefreshing;
         if (isSettled && now.items.isTable() && HxUnknown::isKnown(now.bookmark))
           shown = badgeOf(now.bookmark, now.items);
         return shown;
@@ -206,7 +210,6 @@ Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Ref<Catalog>& catalo
       {{&Source::bookmark, ZuCatActivity::activityBookmarkB(*catalog)},
        {&Source::items, ZuCatActivity::activityB(*catalog)},
        {&Source::isRefreshing, catalog->state<Refreshing>().now->relayB()},
-       {&Source::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(*catalog)},
        {&Source::isOldEnough, isOldEnoughB()}}));
 }
 
