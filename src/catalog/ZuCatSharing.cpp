@@ -66,6 +66,10 @@ Promise<Value> spaceIdP(Catalog& catalog, const Item& item) {
   });
 }
 
+Behavior<std::optional<std::string>> spaceIdB(Catalog& catalog, const Item& item) {
+  return firstValueB<std::string>(catalog.indexStore().queryB(item.kind->lookUp, {item.id}), 1);
+}
+
 /// Returns the content of the document that adds an item to a space.
 Table membershipOf(const Item& item, const std::string& space) {
   return {{"space", Table{{"_id", space}}}, {item.kind->name, Table{{"_id", item.id}}}};
@@ -117,7 +121,7 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
       urlOf(catalog, space), LkJsonEncoder::encodeZuUploadJson(request), options));
   constexpr int kHasAnotherSpace = 1028;
   if (answer.httpStatus == 412 && answer.serviceError().code == kHasAnotherSpace) {
-    co_await ZuCatSyncStatus::syncNowP(catalog);
+    co_await ZuCatSyncStatus::syncUntilKnownP(catalog, spaceIdB(catalog, item));
     co_return createP(catalog, item, /*isRetry=*/true);
   }
   // The service may have created the space even though the response was lost. These deletions make
@@ -186,10 +190,6 @@ Promise<void> deleteSpaceAndWaitP(Catalog& catalog, Item item) {
     co_await answer;
     if (!answer.isDeleted()) co_await Outcome::error("cannot unshare");
   }
-}
-
-Behavior<std::optional<std::string>> spaceIdB(Catalog& catalog, const Item& item) {
-  return firstValueB<std::string>(catalog.indexStore().queryB(item.kind->lookUp, {item.id}), 1);
 }
 
 Behavior<std::optional<std::string>> linkB(Catalog& catalog, Text space) {
