@@ -28,6 +28,8 @@ bool hasUploadStatus(const Table& document) { return !document["_docType"].isAbs
 
 int uploadOrder(Text type, Text status) {
   using namespace HxZuSyncConstants;
+  // Other people can read a deleted comment until the service has been told.
+  if (type == Document::kComment && status == "deleted") return uploadOrderForDocType("space");
   if (type == Document::kAsset && status == "notUploaded") return kAssetPreviewPixels;
   if (type == Document::kAsset && status == "notUploadedStage2-original") return kAssetFullPixels;
   return uploadOrderForDocType(type);
@@ -48,9 +50,11 @@ void mapUploadStatus(const Table& document, Emit& emit) {
     auto id = field.in(document);
     return id ? id : local.in(document);
   };
+  // New photos come after the changes of those that other people already see.
+  const int wave = AssetFields::thumbnailLink.href.in(document) ? 0 : 1;
   emit(status, type, AssetFields::captureDate.in(document), either(album, localAlbum),
        either(asset, localAsset), uploadOrder(type, status), Document::changeCounter.in(document),
-       Document::uploadWave.in(document).value_or(1));
+       Document::uploadWave.in(document).value_or(wave));
 }
 
 /// Returns whether the service has the asset's original, thumbnails and preview, possibly of an

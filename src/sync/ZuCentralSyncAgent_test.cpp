@@ -597,6 +597,22 @@ TEST_F(ZuCentralSyncAgentTest, TakesAPhotoOutOfAnAlbumWhileManyNewOnesAreSent) {
   EXPECT_EQ(requestsWith("DELETE ").size(), 1);
 }
 
+TEST_F(ZuCentralSyncAgentTest, SendsChangesOfOldPhotosWhileManyNewOnesAreSent) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string comment =
+      phone.dataOf([&] { return ZuCatComments::addCommentP(*phone.catalog, "", photo, "Nice"); })
+          .toText();
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 20});
+  for (int i = 0; i < 40; i++) phone.import("2013-05-02T08:07:06");
+  phone.dataOf([&] { return ZuCatComments::deleteCommentP(*phone.catalog, comment); });
+  phone.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  settle(80);
+  EXPECT_FALSE(isOnService(comment));
+  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Fjord");
+}
+
 TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");
