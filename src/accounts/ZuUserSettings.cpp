@@ -248,11 +248,12 @@ Behavior<Value, int64_t> ZuUserSettings::getDownloadBookmarkB(ZuUser& user,
           .docValueB(UserFields::kType, user.id())
           ->get()
           ->mapB([catalogId, user = Weak(&user)](Value document) -> Values {
+            if (!document.isTable()) return {Value()};  // it hasn't been read yet
             const Value service = derefOpt(setting(document, "download_progress"), catalogId);
             const Value device = derefOpt(document, "_localOnly", "download_progress", catalogId);
             const Values counts{service.isNumber() ? service : false,
                                 device.isNumber() ? device : 0};
-            if (Ref<ZuUser> open = user.lock(); open && document.isTable()) {
+            if (Ref<ZuUser> open = user.lock()) {
               Counts& known = open->state<State>().downloaded[catalogId];
               if (service.isNumber()) known.onService = static_cast<int64_t>(service.number());
               if (device.isNumber()) known.onDevice = static_cast<int64_t>(device.number());

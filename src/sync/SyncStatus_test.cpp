@@ -10,6 +10,7 @@ namespace {
 using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 
 struct SyncStatusTest : SyncFixture {
   SyncStatusTest() : SyncFixture(1, {.folder = {}, .pageSize = 3}) {}
@@ -77,6 +78,16 @@ TEST_F(SyncStatusTest, MeasuresADownloadByWhatOtherDevicesHaveDownloaded) {
   settle();
   EXPECT_THAT(downloaded->lines, EndsWith("\n0.14 50\n1 50\n"));
   EXPECT_THAT(std::string(cloud.answer(ann.request("GET", account)).body.view()), HasSubstr(count));
+  end(tablet, downloaded);
+
+  // The next start of the app continues from there.
+  tablet.kill();
+  tablet.start();
+  downloaded = follow(tablet, ZuCatSyncStatus::downloadingFromZuProgressB);
+  settle();
+  phone.import("2012-05-02T08:07:06");
+  settle();
+  EXPECT_THAT(downloaded->lines, AllOf(HasSubstr("\n0.16 50\n"), Not(HasSubstr("\n0.0"))));
   end(tablet, downloaded);
 }
 
