@@ -57,6 +57,20 @@ TEST_F(SyncStatusTest, TellsHowFarItIs) {
   end(phone, uploaded);
   end(phone, isUploading);
 
+  // The next upload begins at 0 again, also if no screen has shown how the one before ended.
+  auto import = [&](int count) {
+    phone.in([&] { ZuUserSettings::addToPendingUploadCountP(*phone.user, catalogId, count); });
+    for (int i = 0; i < count; i++) phone.import("2012-05-02T08:07:06");
+  };
+  import(3);
+  settle();
+  cloud.faults().add({.method = "PUT", .times = 1, .delay = 20});
+  import(2);
+  uploaded = follow(phone, ZuCatSyncStatus::uploadingToZuProgressB);
+  settle();
+  EXPECT_THAT(uploaded->lines, HasSubstr("0 2\n"));
+  end(phone, uploaded);
+
   Device& tablet = add("tablet", ann);
   auto downloaded = follow(tablet, ZuCatSyncStatus::downloadingFromZuProgressB);
   auto isComplete = follow(tablet, ZuCatSyncStatus::hasCompletedInitialSyncB);

@@ -1,6 +1,7 @@
 #include "sync/ZuCentralSyncAgent.h"
 
 #include "accounts/ZuCatalogUrls.h"
+#include "accounts/ZuUserSettings.h"
 #include "core/Format.h"
 #include "sync/UploadQueues.h"
 
@@ -54,6 +55,9 @@ void ZuCentralSyncAgent::watchEdits() {
   const Variable<Value>& isUploading = progress_->isUploading;
   waiting_ = context_.indexStore->queryB(sql, userId);
   waiting_->onDataB([this, &isUploading](const Rows& rows) {
+    // The progress of the next uploads begins at 0.
+    if (rows.empty() && isUploading->valueNow().isTrue())
+      ZuUserSettings::resetPendingUploadCountP(*context_.zuUser, context_.catalogId);
     if (!rows.empty() || !isUploading->valueNow().isAbsent()) isUploading.set(!rows.empty());
     latestEdit_ = rows.empty() ? -1 : rows[0].integer(0);
     if (hasUnseenEdit()) schedule_->startCycle();
