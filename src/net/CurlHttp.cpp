@@ -76,6 +76,8 @@ class CurlHttp::Transfer {
     set(CURLOPT_ACCEPT_ENCODING, "identity");
     set(CURLOPT_ERRORBUFFER, error_);
     set(CURLOPT_NOSIGNAL, 1L);
+    // Without this, ending a request waits for the answer of the name server, and so do all others.
+    set(CURLOPT_QUICK_EXIT, 1L);
     if (isLocalHost(NyUri(request_.url).host())) set(CURLOPT_PROXY, "");
     set(CURLOPT_CUSTOMREQUEST, request_.method.c_str());
     const size_t size = request_.body.view().size();

@@ -1,4 +1,5 @@
 #include <arpa/inet.h>
+#include <netdb.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -10,6 +11,12 @@
 #include "net/HttpServer.h"
 #include "platform/linux/LinuxFiles.h"
 #include "testing/Simulated.h"
+
+/// Replaces the system's function for libcurl: no name server answers.
+int getaddrinfo(const char*, const char*, const addrinfo*, addrinfo**) {
+  std::this_thread::sleep_for(std::chrono::seconds(5));
+  return EAI_AGAIN;
+}
 
 namespace talvo {
 namespace {
@@ -227,6 +234,15 @@ TEST_F(CurlHttpThreadsTest, ReusesNoConnectionThatHasBeenIdleForSeconds) {
   Exchange second(http, {.url = listener.url()}, {.timeout = 10});
   listener.accept().send(hi);
   EXPECT_EQ(second.response().body.view(), "hi");
+}
+
+TEST_F(CurlHttpThreadsTest, CancelsARequestWithoutWaitingForTheNameServer) {
+  std::optional<Exchange> exchange(std::in_place, http, HttpRequest{.url = "http://photos.test"});
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  exchange.reset();
+  const auto canceledAt = std::chrono::steady_clock::now();
+  EXPECT_EQ(Exchange(http, {.url = server.url()}).response().status, 201);
+  EXPECT_LT(std::chrono::steady_clock::now() - canceledAt, std::chrono::seconds(3));
 }
 
 TEST_F(CurlHttpThreadsTest, SharesNoConnectionAmongRequestsAtATime) {
