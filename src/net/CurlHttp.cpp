@@ -114,7 +114,8 @@ class CurlHttp::Transfer {
 
   /// Returns the result of a connection that has ended. `code` is curl's result, which may be
   /// success even though the response is incomplete.
-  CURLcode resultOf(CURLcode code) const {
+  CURLcode resultOf(CURLcode code) {
+    if (code == CURLE_OK && areHeadersComplete_) (void)findRest();  // if there was no body
     // If a connection breaks within the headers, curl reports a complete response without a body.
     const bool isWhole = areHeadersComplete_ && (!firstResponse_ || received_ == fullSize_);
     return code == CURLE_OK && !isWhole ? CURLE_PARTIAL_FILE : code;
@@ -206,7 +207,7 @@ class CurlHttp::Transfer {
   }
 
   bool receive(std::string_view bytes) {
-    if (firstResponse_ && !std::exchange(isRestChecked_, true) && !findRest()) return false;
+    if (!findRest()) return false;
     lastActivityAt_ = now();
     const size_t known = std::min(known_, bytes.size());
     known_ -= known;
@@ -236,9 +237,20 @@ class CurlHttp::Transfer {
 
   /// Finds the rest of the file in the response to `askForRest`. Returns false if it isn't there.
   /// The ETag is compared too, because some servers ignore If-Range and send the rest of a file
-  /// that was replaced meanwhile.
+  /// that was replaced meanwhile. Does nothing if the download hasn't broken off, or if this was
+  /// called before for the response.
   bool findRest() {
+    if (!firstResponse_ || std::exchange(isRestChecked_, true)) return true;
     const HttpResponse response = responseWithoutBody();
+    if (response.status / 100 == 4 && response.status != 416) {
+      // The server refuses the file, perhaps because the user's token has expired. The caller gets
+      // this response.
+      firstResponse_.reset();
+      file_.reset();
+      body_.clear();
+      received_ = 0;
+      return true;
+    }
     const std::string_view tag = response.headers["ETag"];
     const bool isSameFile = tag == firstResponse_->headers["ETag"];
     // Some servers ignore Range, and send the whole file again.
@@ -247,7 +259,7 @@ class CurlHttp::Transfer {
                                          "bytes " + std::to_string(received_) + "-")))
       return true;
     // A busy server, or a network where the user has to sign in first, may send the rest later.
-    const bool mayComeLater = tag.empty() && response.status / 100 != 4;
+    const bool mayComeLater = tag.empty() && response.status != 416;
     if (!mayComeLater) problem_ = "The connection broke off, and the server doesn't send the rest";
     return false;
   }

@@ -223,6 +223,19 @@ TEST_F(CurlHttpThreadsTest, ContinuesADownloadOnlyWithTheSameFileAndOnANewConnec
   }
 }
 
+TEST_F(CurlHttpThreadsTest, ReportsThatTheServerRefusesTheRestOfADownload) {
+  const Listener listener;
+  for (std::string body : {"", "expired"}) {
+    Exchange exchange(http, {.url = listener.url()}, {.timeout = 3});
+    listener.accept().send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 20000\r\n\r\nx");
+    listener.accept().send("HTTP/1.1 401 Unauthorized\r\nContent-Length: " +
+                           std::to_string(body.size()) + "\r\n\r\n" + body);
+    const HttpResponse response = exchange.response();
+    EXPECT_EQ(response.status, 401);
+    EXPECT_EQ(response.body.view(), body);
+  }
+}
+
 TEST_F(CurlHttpThreadsTest, ReusesNoConnectionThatHasBeenIdleForSeconds) {
   const std::string hi = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi";
   const Listener listener;
