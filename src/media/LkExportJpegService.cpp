@@ -137,6 +137,10 @@ class ExportBatch final : public PhotoBatch {
         (kind_ == Kind::photo || (kind_ == Kind::saveEditedPhotos && photo["develop"].isTable()));
     fileName_.set(nameOf(photo, isRendered));
     if (!ZuCatOriginals::originalAvailable(photo)) co_return Outcome::error("originalUnavailable");
+    // Without this check, a film that doesn't fit would be downloaded for nothing.
+    if (!ZuCatOriginals::originalAvailable(photo, ZuCatOriginals::Where::onDevice) &&
+        !hasRoomFor(photo))
+      co_return Outcome::error("deviceFull");
     const Outcome locked = co_await settled(HxZuFileLock::findAndLockP(
         catalog(), [this, id] { return ZuCatOriginals::originalDataPathP(catalog(), id).pathP; }));
     if (!locked.isData())

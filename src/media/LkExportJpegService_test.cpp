@@ -74,9 +74,11 @@ TEST_F(LkExportJpegServiceTest, TellsWhetherAFilmWasTooLargeOrTheServiceAway) {
   for (const auto& [room, reason] :
        {std::pair(2'000'000'000, "networkError"), {200'000'000, "deviceFull"}}) {
     device.disk().faults.room = room;
+    requests.clear();
     const auto run = LkExportJpegService::exportMultiplePhotosP(library(), Table::list({film}),
                                                                 folder, Kind::original);
     EXPECT_EQ(dataOf(run.resultP).table()[reason], 1) << reason;
+    EXPECT_EQ(requests.empty(), std::string_view(reason) == "deviceFull") << "downloaded in vain";
   }
 }
 
