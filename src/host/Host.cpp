@@ -5,6 +5,7 @@
 
 #include "accounts/AccountsModules.h"
 #include "accounts/LkKeychainService.h"
+#include "accounts/TalZuSetup.h"
 #include "catalog/CatalogModules.h"
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
@@ -109,6 +110,7 @@ void Host::start() {
   debugger_ = NyDebugger::start(process_);
   ModuleRegistry::beginThread();
   LkKeychainService::start();
+  TalZuSetup::setupCredentials();
 }
 
 }  // namespace talvo

@@ -203,7 +203,17 @@ expect 0 "isNewAccount  true" -e 'signUp("ben@example.com", "pa55word", "Ben", "
 expect 0 "done" -e 'signOut()'
 expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "secret")'
 expect 1 "Password is missing, and there is no terminal to ask for it" -e 'signIn("ben@example.com")'
-expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount) signOut()'
+expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount)'
+
+# A start finds the library, also if the sign-in broke off before that, or if the last one is gone.
+id=$("$talvo" --data data -e 'open("TalZuAccountService.appStateModel").value.defaultCatalogId')
+for change in '/CurrentCatalogFor/d' "s/$id/${id//[0-9]/a}/"; do
+  sed -i "$change" data/Preferences/preferences.hxprefs
+  echo 'local id, account = ..., open "TalZuAccountService.appStateModel"
+  wait(function() return account.value.defaultCatalogId == id end) print "found"' >library.lua
+  expect 0 "found" library.lua "$id"
+done
+expect 0 "done" -e 'signOut()'
 mkdir offline
 echo 'service = { url = "http://127.0.0.1:1", clientId = "a", clientSecret = "b" }' >offline/config.lua
 expect 1 "The cloud service can't be reached" --data offline -e 'signIn("ben@example.com")'
