@@ -107,13 +107,19 @@ class Import final : public Closeable {
   bool isDiskFull_ = false;
 };
 
-/// Prints the errors of both queues.
+/// Prints the errors of both queues, and that the user has to sign in again.
 class PrintedErrors final : public Closeable {
  public:
   explicit PrintedErrors(LibraryCommands::Print print) : print_(std::move(print)) {
     mustClose();
     follow<TalErrors>();
     follow<TalvoErrors>();
+    const Behavior<bool> isSignInValid = ZuAccountService::ofCurrentUserB(
+        true, [](ZuUser& user) { return user.hasValidConnectionToZuB(); });
+    isSignInValid->onDataB([this](bool isValid) {
+      if (!isValid) print_({"Your sign-in has ended: sign out, and then in again to sync"}, "");
+    });
+    addCloseAction([isSignInValid] { isSignInValid->close(); });
   }
   std::string_view className() const noexcept override { return "PrintedErrors"; }
 

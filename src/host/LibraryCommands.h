@@ -20,8 +20,9 @@ std::vector<Described<Value>> commands(const Print& print, const std::string& sc
 Ref<HxModelHandle> enablePictureLoading(HxModels& models);
 
 /// Prints errors of background work as they come: those in TalErrors and in TalvoErrors
-/// (bridge/PendingErrors.h). Closing the returned object ends that on this thread; later errors are
-/// then printed by the threads that still complete their work.
+/// (bridge/PendingErrors.h), and that the user has to sign in again. Closing the returned object
+/// ends that on this thread; later errors are then printed by the threads that still complete their
+/// work.
 Ref<Closeable> printErrors(const Print& print);
 
 }  // namespace talvo::LibraryCommands

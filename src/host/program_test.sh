@@ -213,6 +213,15 @@ for change in '/CurrentCatalogFor/d' "s/$id/${id//[0-9]/a}/"; do
   wait(function() return account.value.defaultCatalogId == id end) print "found"' >library.lua
   expect 0 "found" library.lua "$id"
 done
+
+# It says so when the service doesn't know the sign-in any more.
+mv data/service forgotten
+echo 'local account = open "TalZuAccountService.appStateModel"
+wait(function() return account.value.hasValidLogin == false end)
+pcall(wait, function() return false end, 0.5)' >ended.lua
+expect 0 "Your sign-in has ended" ended.lua
+rm -r data/service
+mv forgotten data/service
 expect 0 "done" -e 'signOut()'
 mkdir offline
 echo 'service = { url = "http://127.0.0.1:1", clientId = "a", clientSecret = "b" }' >offline/config.lua
