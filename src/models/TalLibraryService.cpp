@@ -5,6 +5,7 @@
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "documents/UserFields.h"
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
@@ -165,7 +166,9 @@ void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog) {
 Ref<HxModel> newUserSetup(const Ref<Catalog>& catalog) {
   ZuUser& user = catalog->zuUser();
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"firstName", user.firstNameB()},
+      // Unlike `firstNameB`, this is absent, not "(unknown)", until the profile has been read.
+      Table{{"firstName",
+             user.documents().fieldB(UserFields::kType, user.id(), UserFields::firstName.path())},
             {"setupComplete", user.accountStatusB()->closingMapB([](MaybeText status) {
                return status && status != "created";
              })}}));

@@ -224,5 +224,11 @@ TEST_F(TalLibraryServiceTest, OpensWithoutANetwork) {
   cloud.start();
 }
 
+TEST_F(TalLibraryServiceTest, GreetsANewUserByNameOnly) {
+  auto setup = open(library, "newUserSetup");
+  setup->valueB->onDataB([](const Table& now) { EXPECT_NE(now["firstName"], "(unknown)"); });
+  EXPECT_THAT(shown(setup), testing::HasSubstr("firstName = \"Ada\""));
+}
+
 }  // namespace
 }  // namespace talvo
