@@ -212,15 +212,16 @@ std::string identityAddress(const char* path, const std::string& accessToken) {
 }
 
 HttpResult requestRevocationP(const std::string& accessToken) {
+  constexpr double kPatience = 15;  // seconds; the person waits for it
   const std::string address = identityAddress("/logout", accessToken);
-  return LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET"});
+  return LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET", .timeout = kPatience});
 }
 
 /// Makes the identity service revoke both tokens of a sign-in.
 Promise<std::string> revokeP(std::string accessToken) {
   const Value known = LkPrefs::get("ivqBaseUrl");
   ServiceAnswer answer = co_await settled(requestRevocationP(accessToken));
-  if (answer.httpStatus == 0) {
+  if (answer.httpStatus == 0 && answer.isSurelyNotStored()) {
     // The identity service may have moved since the user signed in.
     const Outcome found = co_await settled(ZuAccountService::getIvqAuthUrlP());
     if (found.isData() && found[1] != known)

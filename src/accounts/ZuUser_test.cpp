@@ -400,6 +400,14 @@ TEST_F(ZuUserTest, SignsOutThoughTheIdentityServiceHasMoved) {
   EXPECT_FALSE(isGood(account));
 }
 
+TEST_F(ZuUserTest, SignsOutSoonThoughTheServiceHangs) {
+  world.runFor(10);
+  cloud.faults().add({.losesRequest = true});
+  const double begun = world.now();
+  EXPECT_THAT(outcomeOf(user->logoutP()), testing::StartsWith("error, The request timed out"));
+  EXPECT_LT(world.now() - begun, 20);
+}
+
 TEST_F(ZuUserTest, KeepsNoTokensOfASignInThatFails) {
   outcomeOf(user->logoutP());
   const cloud::User next = cloud.signUp("ben@example.com");
