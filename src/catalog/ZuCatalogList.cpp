@@ -137,7 +137,7 @@ Promise<void> storeInCatalogP(ZuUser& user, std::string id, Table catalog) {
   const BrieflyOpened documents(id);
   const auto [known, overlay] = co_await documents.store->docValueOnceP(Document::kCatalog, id);
   const Table present = known.tableOrEmpty();
-  if (!documents.slots && CatalogFields::owner.in(present)) co_return;
+  if (!documents.slots && present["name"].isText()) co_return;
   if (documents.slots) {
     const Outcome users = co_await settled(ZuCatalogList::catalogUsersP(user, id));
     catalog = catalog.copy();

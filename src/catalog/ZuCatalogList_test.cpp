@@ -110,6 +110,18 @@ TEST_F(ZuCatalogListTest, LeavesOutLibrariesWithTheIdsOfUsersOfThisDevice) {
   EXPECT_EQ(namesIn(known->valueNow()), "Ada's Library, ");
 }
 
+TEST_F(ZuCatalogListTest, ShowsTheNameOfANewCatalogBeforeItsFirstSync) {
+  const auto created = createCatalogP(*user, {.name = "Norway"});
+  outcomeOf(created);
+  world.runFor(10);
+  device.reachability().set("unreachable");
+  auto opened = make<ZuCatalogService>(created->outcome()[0].text(), user);
+  const Behavior<Value> name = opened->shared()->nameB();
+  world.runFor(1);
+  EXPECT_EQ(name->valueNow(), Value("Norway"));
+  opened->close();
+}
+
 TEST_F(ZuCatalogListTest, DeletesACatalogThoughTheAnswerIsLost) {
   const auto created = createCatalogP(*user, {.name = "Norway"});
   outcomeOf(created);
