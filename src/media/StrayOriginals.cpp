@@ -106,9 +106,8 @@ Promise<void> removeFilesP(ZuDocStore& documents, HxIndexStore& index, Table pat
   for (const Value& stray : paths.items()) {
     const std::string path = stray.toText();
     const auto claim = FileLocks::current().claim(path);
-    const Rows photos =
-        co_await index.queryP("SELECT 1 FROM cacheReferences WHERE md5 == ?", {path});
-    if (!claim || !photos.empty() || !LkFileUtils::exists(path)) continue;
+    if (!claim || co_await AppFolders::isNamedP(index, path) || !LkFileUtils::exists(path))
+      continue;
     const auto [isKnown, isUsed] = co_await giveBackP(documents, index, path);
     if (isUsed || (!isKnown && !isCached(path))) continue;
     LkLogging::log("StrayOriginals").info("%s belongs to no photo", path);

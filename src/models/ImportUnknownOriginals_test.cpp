@@ -63,5 +63,19 @@ TEST_F(ImportUnknownOriginalsTest, ImportsOriginalsAgainWithoutRoomForTwoOfEach)
             3);
 }
 
+TEST_F(ImportUnknownOriginalsTest, LeavesNothingInTheTrashOfPhotosThatTheServiceKnows) {
+  const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  for (int width : {200, 201, 202}) phone.import(width);
+  settle(60);
+  loseDatabase();
+  settle(900);
+  const fs::path trash = phone.device.process->disk().root() + "/home/.local/share/Trash";
+  EXPECT_FALSE(fs::exists(trash));
+  cloud.faults().remove(fault);
+  settle(600);
+  EXPECT_THAT(photos(), testing::SizeIs(3));
+  EXPECT_THAT(phone.device.column("SELECT docId FROM zuUploadStatus"), testing::IsEmpty());
+}
+
 }  // namespace
 }  // namespace talvo
