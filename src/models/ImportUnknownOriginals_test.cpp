@@ -77,5 +77,15 @@ TEST_F(ImportUnknownOriginalsTest, LeavesNothingInTheTrashOfPhotosThatTheService
   EXPECT_THAT(phone.device.column("SELECT docId FROM zuUploadStatus"), testing::IsEmpty());
 }
 
+TEST_F(ImportUnknownOriginalsTest, ImportsOriginalsAgainBesideOneThatCantBeRead) {
+  phone.device.process->reachability().set("unreachable");
+  for (int width : {200, 201, 202}) phone.import(width);
+  // Reading this file fails, as on a damaged disk.
+  fs::create_symlink("/proc/self/mem", folder() + "/Originals/1.png");
+  loseDatabase();
+  settle(300);
+  EXPECT_THAT(photos(), testing::SizeIs(3));
+}
+
 }  // namespace
 }  // namespace talvo
