@@ -502,6 +502,12 @@ struct OriginalsHistory : AppFixture {
     std::set<std::string> there;
     const std::vector<std::string> photos = photosOn(device);
     checkNumbers(photos, where);
+    // One photo's deletion mustn't take the original of another.
+    EXPECT_THAT(
+        device.column("SELECT md5 FROM cacheReferences WHERE renditionName == 'original' AND "
+                      "md5 != 'missing' GROUP BY md5 HAVING count( * ) > 1"),
+        testing::IsEmpty())
+        << "two photos share a file" << where;
     for (const std::string& photo : photos) {
       const std::string id = photo.substr(0, 32), digest = photo.substr(33);
       const std::string what = std::to_string(widths[digest]) + " " + id;
