@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "models/AppFixture.h"
+#include "transfers/WompaMessages.h"
 
 namespace talvo {
 namespace {
@@ -85,6 +86,30 @@ TEST_F(ImportUnknownOriginalsTest, ImportsOriginalsAgainBesideOneThatCantBeRead)
   loseDatabase();
   settle(300);
   EXPECT_THAT(photos(), testing::SizeIs(3));
+}
+
+TEST_F(ImportUnknownOriginalsTest, DownloadsNoOriginalThatIsStillThere) {
+  auto keepAll = [&] {
+    phone.device.in([&] {
+      LkPrefs::set("DownloadOriginals", true);
+      Catalog::wompa()
+          .requestP(WompaMessages::startOriginalsAgent(catalogId, ann.id))
+          ->runUntilDone();
+    });
+  };
+  keepAll();
+  for (int width : {200, 201, 202}) phone.import(width);
+  settle(300);
+  // The sync ends after the first search for originals without a photo.
+  cloud.faults().add({.method = "GET", .path = "*/updates", .times = 1, .delay = 15});
+  int downloads = 0;
+  cloud.faults().add(
+      {.method = "GET", .path = "*/master", .spoil = [&](HttpResponse&) { downloads++; }});
+  loseDatabase();
+  keepAll();
+  settle(300);
+  EXPECT_EQ(downloads, 0);
+  EXPECT_THAT(phone.device.column("SELECT photoId FROM missingOriginals"), testing::IsEmpty());
 }
 
 }  // namespace
