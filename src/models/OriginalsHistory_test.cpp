@@ -202,7 +202,8 @@ struct OriginalsHistory : AppFixture {
         })
         ->runUntilDone();
   }
-  /// Copies whose original is only on the service: it is lost when others have deleted the photo.
+  /// Copies whose original is only on the service: it is lost when others have deleted the photo,
+  /// even if somebody imports the same picture again as a new photo.
   std::set<std::string> copiedThere;
   /// As the system does it when it needs room.
   void clearCaches() {
@@ -512,7 +513,8 @@ struct OriginalsHistory : AppFixture {
       const std::string id = photo.substr(0, 32), digest = photo.substr(33);
       const std::string what = std::to_string(widths[digest]) + " " + id;
       there.insert(digest);
-      if (gone.contains(digest) || (copiedThere.contains(id) && deleted.contains(digest))) continue;
+      if (gone.contains(digest) || (copiedThere.contains(id) && deletions.contains(digest)))
+        continue;
       const std::string answer =
           device.outcomeOf([&] { return ZuCatOriginals::originalDataP(*device.catalog, id); });
       const std::string found = digestOf(answer.substr(std::string_view("data, ").size()));
@@ -537,7 +539,8 @@ struct OriginalsHistory : AppFixture {
           << widths[digest] << " was taken, and isn't there" << where;
   }
   void check(const char* when) {
-    if (losesOnService) return checkOriginals(when);
+    checkOriginals(when);
+    if (losesOnService) return;
     for (auto& person : people) check(*person, when);
   }
   void run(int steps) {
