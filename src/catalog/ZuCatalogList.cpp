@@ -10,6 +10,7 @@
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "docstore/HxZuDocStorePath.h"
+#include "docstore/overlay/OverlayDatabase.h"
 #include "docstore/slots/HxDocStore.h"
 #include "documents/CatalogFields.h"
 #include "documents/UserFields.h"
@@ -266,6 +267,18 @@ Running<void> deleteLocalP(Catalog& catalog) {
   co_await outcome;
 }
 
+/// Resolves with whether another user who has signed in on this device has had the catalog in a
+/// list, and hasn't left or deleted it here.
+Promise<bool> isKnownToOthersP(std::string userId, std::string catalogId) {
+  for (const std::string& id : HxZuDocStorePath::storedIds()) {
+    if (id == userId || id == catalogId) continue;
+    const BrieflyOpened other(id);  // a user, or another catalog, which never has this document
+    const auto [known, edits] = co_await other.store->docValueOnceP(Document::kCatalog, catalogId);
+    if (derefOpt(known, "id").isText()) co_return true;
+  }
+  co_return false;
+}
+
 // Finds a photo of another user whose original the service doesn't have. Copies of photos don't
 // count, since any user may have made them.
 constexpr const char* kPhotosOfOthers = R"(
@@ -277,22 +290,14 @@ constexpr const char* kPhotosOfOthers = R"(
 Promise<bool> hasPhotosOfOthersP(std::string userId, std::string catalogId) {
   if (ZuFilePaths::hasShotsOfOthers(catalogId, userId)) co_return true;
   const BrieflyOpened documents(catalogId);
+  // After documents were lost, nobody knows whose originals are in the catalog's folder.
+  const Value unknown = co_await documents.store->localStateP(OverlayDatabase::kUnknownOriginals);
+  if ((unknown.isTrue() || unknown.isTable()) && co_await isKnownToOthersP(userId, catalogId))
+    co_return true;
   const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
   const Outcome photos = co_await settled(index->queryP(kPhotosOfOthers, {userId}));
   index->close();
   co_return !photos.isData() || !Parameter<Rows>::read(photos[0]).empty();
-}
-
-/// Resolves with whether another user who has signed in on this device has had the catalog in a
-/// list, and hasn't left or deleted it here.
-Promise<bool> isKnownToOthersP(std::string userId, std::string catalogId) {
-  for (const std::string& id : HxZuDocStorePath::storedIds()) {
-    if (id == userId || id == catalogId) continue;
-    const BrieflyOpened other(id);  // a user, or another catalog, which never has this document
-    const auto [known, edits] = co_await other.store->docValueOnceP(Document::kCatalog, catalogId);
-    if (derefOpt(known, "id").isText()) co_return true;
-  }
-  co_return false;
 }
 
 Promise<bool> isNeededByOthersP(std::string userId, std::string catalogId,

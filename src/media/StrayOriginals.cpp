@@ -5,6 +5,7 @@
 #include "core/LkLogging.h"
 #include "docstore/overlay/OverlayDatabase.h"
 #include "media/OriginalFiles.h"
+#include "platform/Files.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
 #include "transfers/HxZuDownloadTask.h"
@@ -43,10 +44,18 @@ Promise<void> addStraysP(HxIndexStore& index, Table paths, Table strays) {
 
 /// Gives a file to a photo that has no file of its own for this original. This is so after the
 /// photo's document was lost and came again from the service. Resolves with whether the catalog has
-/// a photo with this original, and with whether a photo uses the file now.
+/// a photo with this original, and with whether a photo uses the file now. Both are false if the
+/// file can't be read: other originals mustn't wait for one on a damaged part of the disk.
 Promise<bool, bool> giveBackP(ZuDocStore& documents, HxIndexStore& index, std::string path) {
-  const Rows photos = co_await index.queryP("SELECT docId FROM importSource WHERE sha256 == ?",
-                                            {HxDigest::digestFile(path, "SHA256").hex});
+  std::string digest;
+  try {
+    digest = HxDigest::digestFile(path, "SHA256").hex;
+  } catch (const DiskError& error) {
+    LkLogging::log("StrayOriginals").error("%s", error.message());
+    co_return {false, false};
+  }
+  const Rows photos =
+      co_await index.queryP("SELECT docId FROM importSource WHERE sha256 == ?", {digest});
   Table lacking;
   for (auto [id] : photos.as<std::string_view>()) {
     const auto [photo, state] = co_await documents.docValueOnceP(Document::kAsset, id);
@@ -106,9 +115,8 @@ Promise<void> removeFilesP(ZuDocStore& documents, HxIndexStore& index, Table pat
   for (const Value& stray : paths.items()) {
     const std::string path = stray.toText();
     const auto claim = FileLocks::current().claim(path);
-    const Rows photos =
-        co_await index.queryP("SELECT 1 FROM cacheReferences WHERE md5 == ?", {path});
-    if (!claim || !photos.empty() || !LkFileUtils::exists(path)) continue;
+    if (!claim || co_await AppFolders::isNamedP(index, path) || !LkFileUtils::exists(path))
+      continue;
     const auto [isKnown, isUsed] = co_await giveBackP(documents, index, path);
     if (isUsed || (!isKnown && !isCached(path))) continue;
     LkLogging::log("StrayOriginals").info("%s belongs to no photo", path);

@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkLogging.h"
+#include "docstore/overlay/OverlayDatabase.h"
 #include "media/AgentSlots.h"
 #include "media/HxZuPurgeSettings.h"
 #include "media/OriginalFiles.h"
@@ -108,8 +109,15 @@ void ZuOriginalsAgent::onClose() {
 }
 
 Behavior<Value> ZuOriginalsAgent::nextPhotoB() const {
-  Behavior<bool> isBusy = catalog_->sizeOfIndexQueueB()->mapB(
-      [](Value size) { return !size.isNumber() || size.number() > kLongQueue; });
+  // After documents were lost, or the app has moved, most originals are still here. They are given
+  // back to their photos first (StrayOriginals.h).
+  const Behavior<bool> isBusy(LkReactive::callB(
+      [](Value size, Value unknown) {
+        return !size.isNumber() || size.number() > kLongQueue || unknown.isTrue() ||
+               unknown == OverlayDatabase::kOnlyMoved;
+      },
+      {catalog_->sizeOfIndexQueueB(),
+       catalog_->docStore().localStateB(OverlayDatabase::kUnknownOriginals)}));
   auto mustWait = isBusy->mapSwitchB([](bool isBusy) {
     return isBusy ? Behavior<bool>(LkReactive::constantB({true}))
                   : LkReactiveTimer::trueThenFalseB(kCalmIndex);

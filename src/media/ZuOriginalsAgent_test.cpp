@@ -1,5 +1,6 @@
 #include "media/ZuOriginalsAgent.h"
 
+#include "docstore/overlay/OverlayDatabase.h"
 #include "media/MediaFixture.h"
 #include "media/ZuCatOriginals.h"
 #include "util/LkPrefs.h"
@@ -18,6 +19,8 @@ struct ZuOriginalsAgentTest : MediaFixture {
     return photo;
   }
   void start() {
+    // The purge agent has looked for originals that are here already.
+    outcomeOf(library().docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals, false));
     outcomeOf(library().wompa().requestP(WompaMessages::startOriginalsAgent(catalogId, ada.id)));
   }
 };

@@ -142,8 +142,10 @@ struct Search final : Object {
     for (const std::string& ownFolder : {folder, folderFor(captureDate.in(asset).value_or(""))}) {
       if (found || !LkFileUtils::exists(ownFolder)) continue;
       LkDirectoryEnumerator files(ownFolder);
-      while (auto file = found ? std::nullopt : files.nextFile())
+      while (auto file = found ? std::nullopt : files.nextFile()) {
         tryFile(*file, LkFileUtils::addUniqueName);
+        if (found) found->ownFile = *file;
+      }
       if (!found && !files.failures().empty()) throw Error(files.failures().front().reason);
     }
   }
@@ -225,6 +227,9 @@ struct Search final : Object {
       path = (co_await kept).toText();
     }
     co_await recordResultP(path);
+    // The file had no photo any more if documents were lost. It needs only its new name then.
+    if (found && !found->ownFile.empty() && !co_await AppFolders::isNamedP(*index, found->ownFile))
+      (void)LkFileUtils::remove(found->ownFile);
   }
 
   /// Writes into the asset's document how the search has ended.
@@ -252,7 +257,8 @@ struct Search final : Object {
   struct Found {
     std::string name;
     std::function<Outcome(const std::string& path)> store;
-    std::string copy = {};  // that the photo library has made for this search
+    std::string copy = {};     // that the photo library has made for this search
+    std::string ownFile = {};  // in the app's own folders
   };
   std::optional<Found> found;  // the original
 };

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "models/AppFixture.h"
+#include "transfers/WompaMessages.h"
 
 namespace talvo {
 namespace {
@@ -61,6 +62,54 @@ TEST_F(ImportUnknownOriginalsTest, ImportsOriginalsAgainWithoutRoomForTwoOfEach)
                                                std::string::npos;
                                   }),
             3);
+}
+
+TEST_F(ImportUnknownOriginalsTest, LeavesNothingInTheTrashOfPhotosThatTheServiceKnows) {
+  const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  for (int width : {200, 201, 202}) phone.import(width);
+  settle(60);
+  loseDatabase();
+  settle(900);
+  const fs::path trash = phone.device.process->disk().root() + "/home/.local/share/Trash";
+  EXPECT_FALSE(fs::exists(trash));
+  cloud.faults().remove(fault);
+  settle(600);
+  EXPECT_THAT(photos(), testing::SizeIs(3));
+  EXPECT_THAT(phone.device.column("SELECT docId FROM zuUploadStatus"), testing::IsEmpty());
+}
+
+TEST_F(ImportUnknownOriginalsTest, ImportsOriginalsAgainBesideOneThatCantBeRead) {
+  phone.device.process->reachability().set("unreachable");
+  for (int width : {200, 201, 202}) phone.import(width);
+  // Reading this file fails, as on a damaged disk.
+  fs::create_symlink("/proc/self/mem", folder() + "/Originals/1.png");
+  loseDatabase();
+  settle(300);
+  EXPECT_THAT(photos(), testing::SizeIs(3));
+}
+
+TEST_F(ImportUnknownOriginalsTest, DownloadsNoOriginalThatIsStillThere) {
+  auto keepAll = [&] {
+    phone.device.in([&] {
+      LkPrefs::set("DownloadOriginals", true);
+      Catalog::wompa()
+          .requestP(WompaMessages::startOriginalsAgent(catalogId, ann.id))
+          ->runUntilDone();
+    });
+  };
+  keepAll();
+  for (int width : {200, 201, 202}) phone.import(width);
+  settle(300);
+  // The sync ends after the first search for originals without a photo.
+  cloud.faults().add({.method = "GET", .path = "*/updates", .times = 1, .delay = 15});
+  int downloads = 0;
+  cloud.faults().add(
+      {.method = "GET", .path = "*/master", .spoil = [&](HttpResponse&) { downloads++; }});
+  loseDatabase();
+  keepAll();
+  settle(300);
+  EXPECT_EQ(downloads, 0);
+  EXPECT_THAT(phone.device.column("SELECT photoId FROM missingOriginals"), testing::IsEmpty());
 }
 
 }  // namespace

@@ -202,7 +202,8 @@ struct OriginalsHistory : AppFixture {
         })
         ->runUntilDone();
   }
-  /// Copies whose original is only on the service: it is lost when others have deleted the photo.
+  /// Copies whose original is only on the service: it is lost when others have deleted the photo,
+  /// even if somebody imports the same picture again as a new photo.
   std::set<std::string> copiedThere;
   /// As the system does it when it needs room.
   void clearCaches() {
@@ -502,11 +503,18 @@ struct OriginalsHistory : AppFixture {
     std::set<std::string> there;
     const std::vector<std::string> photos = photosOn(device);
     checkNumbers(photos, where);
+    // One photo's deletion mustn't take the original of another.
+    EXPECT_THAT(
+        device.column("SELECT md5 FROM cacheReferences WHERE renditionName == 'original' AND "
+                      "md5 != 'missing' GROUP BY md5 HAVING count( * ) > 1"),
+        testing::IsEmpty())
+        << "two photos share a file" << where;
     for (const std::string& photo : photos) {
       const std::string id = photo.substr(0, 32), digest = photo.substr(33);
       const std::string what = std::to_string(widths[digest]) + " " + id;
       there.insert(digest);
-      if (gone.contains(digest) || (copiedThere.contains(id) && deleted.contains(digest))) continue;
+      if (gone.contains(digest) || (copiedThere.contains(id) && deletions.contains(digest)))
+        continue;
       const std::string answer =
           device.outcomeOf([&] { return ZuCatOriginals::originalDataP(*device.catalog, id); });
       const std::string found = digestOf(answer.substr(std::string_view("data, ").size()));
@@ -531,7 +539,8 @@ struct OriginalsHistory : AppFixture {
           << widths[digest] << " was taken, and isn't there" << where;
   }
   void check(const char* when) {
-    if (losesOnService) return checkOriginals(when);
+    checkOriginals(when);
+    if (losesOnService) return;
     for (auto& person : people) check(*person, when);
   }
   void run(int steps) {

@@ -237,6 +237,27 @@ TEST_F(GuestsTest, KeepPhotosThatWereNeverSentWhenTheOwnerDeletesTheLibrary) {
   }
 }
 
+TEST_F(GuestsTest, KeepPhotosThatWereNeverSentWhenTheOwnerDeletesADamagedLibrary) {
+  const std::string other = "/v1.0/catalogs/" + LkIdGenerator::uuidInLowercaseHex();
+  cloud.answer(ann.request("PUT", other, R"({"name":"Ann's other library"})"));
+  Device& tablet = add("tablet", ben);
+  tablet.dataOf([&] { return ZuCatalogList::sharedCatalogsP(*tablet.user); });
+  settle();
+  tablet.process->reachability().set("unreachable");
+  tablet.import("2012-05-02T08:07:06");
+  settle();
+  const std::string folder = tablet.in(
+      [&] { return LkPathUtils::parent(tablet.catalog->shared()->originalsFolderDocuments()); });
+  tablet.handTo(ann);
+  tablet.kill();
+  for (const char* ending : {"", "-wal", "-shm"})
+    std::filesystem::remove(folder + "/Catalog.zucat/database" + ending);
+  tablet.start();
+  tablet.dataOf([&] { return ZuCatalogList::deleteCatalogP(*tablet.user, catalogId); });
+  settle(10);
+  EXPECT_TRUE(tablet.in([&] { return LkFileUtils::exists(folder).has_value(); }));
+}
+
 TEST_F(GuestsTest, KeepTheirEditsUntilTheyAreLetInAgain) {
   Device& phone = add("ben's phone", ben);
   const std::string photo = phone.import("2012-05-02T08:07:06");
