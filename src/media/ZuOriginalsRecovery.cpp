@@ -8,6 +8,7 @@
 #include "media/LkAssetsLibraryImportService.h"
 #include "platform/LkDeviceUtils.h"
 #include "transfers/AppFolders.h"
+#include "transfers/FileLocks.h"
 #include "util/HxDigest.h"
 #include "util/LkData.h"
 #include "util/LkDate.h"
@@ -228,7 +229,9 @@ struct Search final : Object {
     }
     co_await recordResultP(path);
     // The file had no photo any more if documents were lost. It needs only its new name then.
-    if (found && !found->ownFile.empty() && !co_await AppFolders::isNamedP(*index, found->ownFile))
+    if (!found || found->ownFile.empty()) co_return;
+    const auto claim = FileLocks::current().claim(found->ownFile);
+    if (claim && !co_await AppFolders::isNamedP(*index, found->ownFile))
       (void)LkFileUtils::remove(found->ownFile);
   }
 
