@@ -43,4 +43,13 @@ Outcome PhotoFiles::save(const DataBlob& bytes, const std::string& path) {
   return LkData::saveToUniquelyNamedFile(bytes, path);
 }
 
+void PhotoFiles::setDate(const std::string& path, const Table& photo) {
+  auto created = AssetFields::fileCreationDate.in(photo);
+  if (!created) created = AssetFields::captureDate.in(photo);
+  if (!created) return;
+  const std::string date(*created);
+  (void)LkFileUtils::setFileAttributesAtPath(
+      path, {.fileCreationDate = date, .fileModificationDate = date});
+}
+
 }  // namespace talvo

@@ -35,5 +35,9 @@ std::string pathIn(const std::string& folder, const Table& photo, std::string_vi
 /// Saves a file. If there is one at this path already, saves the new one beside it under another
 /// name. Returns the path.
 Outcome save(const DataBlob& bytes, const std::string& path);
+/// Gives an original that was written from memory the date of the imported file. Screenshots, scans
+/// and many videos contain no date, so other programs need this one. If it isn't known, uses the
+/// capture date.
+void setDate(const std::string& path, const Table& photo);
 
 }  // namespace talvo::PhotoFiles

@@ -22,6 +22,7 @@
 #include "testing/ErrorOf.h"
 #include "util/HxDigest.h"
 #include "util/LkData.h"
+#include "util/LkDate.h"
 #include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -179,6 +180,19 @@ TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
   world.runFor(1);
   EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "3");
   expectWholePhotos();
+}
+
+TEST_F(ImportTest, KeepsTheDateOfAFileThatContainsNone) {
+  const char* kDate = "2003-03-08T00:30:00";
+  const std::string path = put("a.png", picture(41));
+  EXPECT_TRUE(LkFileUtils::setFileAttributesAtPath(path, {.fileModificationDate = kDate}).isData());
+  EXPECT_EQ(outcomeOf(worker->requestP(importFile(catalogId, ada.id, path, {}, "newPhoto"))),
+            "data, true");
+  const std::string id = LkPrefs::get("newPhoto").toText();
+  const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+  const auto original =
+      LkFileUtils::fileAttributesAtPath(std::string(*AssetFields::originalFilePath.in(photo)));
+  EXPECT_EQ(LkDate::formatDateTimeAsLocal(original->fileModificationDate), kDate);
 }
 
 TEST_F(ImportTest, ListsWhatIsWantedOfAPhonesLibrary) {

@@ -68,8 +68,11 @@ std::string nameIn(const Catalog& catalog, const Table& info, std::string_view e
 /// copied file doesn't have the expected digest, since memory cards and networks may fail at any
 /// time.
 Outcome writeOriginal(const NewPhoto& photo, const std::string& path) {
-  if (photo.originalData)
-    return LkFileUtils::saveToUniquelyNamedFile(photo.originalData->view(), path);
+  if (photo.originalData) {
+    Outcome saved = LkFileUtils::saveToUniquelyNamedFile(photo.originalData->view(), path);
+    if (saved.isData()) PhotoFiles::setDate(saved[0].toText(), photo.imageInfo);
+    return saved;
+  }
   const bool isOwn = photo.originalPath.empty();
   Outcome copied = isOwn ? LkFileUtils::moveToUniquelyNamedFile(photo.alreadyCopiedPath, path)
                          : LkFileUtils::copyToUniquelyNamedFile(photo.originalPath, path);

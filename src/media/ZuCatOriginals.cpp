@@ -83,11 +83,7 @@ Running<Value> storeOriginalP(Download download, Ref<DataBlob> bytes) {
     (void)LkFileUtils::remove(path);
     co_return Outcome::error("The library has closed");
   }
-  // Many videos contain no date, and those of a phone's library have no date of their file either.
-  auto created = fileCreationDate.in(photo);
-  if (!created) created = captureDate.in(photo);
-  if (created)
-    (void)LkFileUtils::setFileAttributesAtPath(path, {.fileCreationDate = std::string(*created)});
+  PhotoFiles::setDate(path, photo);
   (void)LkFileUtils::setDoNotBackUpFlag(path);
 
   Table overlay;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/Universe.h"
+#include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 #include "util/LkPrefs.h"
@@ -58,7 +59,11 @@ TranslationMap translationsOfTheApp() {
 std::string_view translate(std::string_view zstring) {
   auto [key, text] = parse(zstring);
   auto& translations = Universe::current().state<State>().translations;
-  if (!translations) translations = translationsOfTheApp();
+  try {
+    if (!translations) translations = translationsOfTheApp();
+  } catch (const DiskError&) {
+    return text;  // whoever reports an error needs a text now, also while the disk fails
+  }
   auto found = translations->find(key);
   return found == translations->end() ? text : found->second;
 }

@@ -116,6 +116,14 @@ TEST_F(HxZStringTest, ShowsMockTranslationsToDevelopers) {
   EXPECT_EQ(fromZString("$$$/Foo=Bar"), "[[Foo]]");
 }
 
+TEST_F(HxZStringTest, GivesTheDefaultTextWhileTheDiskFails) {
+  translate("\"$$$/Foo=Translated\"");
+  device.disk().faults = {.worksFor = 0};
+  EXPECT_EQ(fromZString("$$$/Foo=Bar"), "Bar");
+  device.disk().faults = {};
+  EXPECT_EQ(fromZString("$$$/Foo=Bar"), "Translated");
+}
+
 TEST_F(HxZStringTest, ReadsTranslationsFiles) {
   const HxZString::TranslationMap known{{"$$$/Foo/Bar", "Known"}, {"$$$/Known", "Known"}};
   EXPECT_EQ(HxZString::makeTranslationMap("/missing", known), known);

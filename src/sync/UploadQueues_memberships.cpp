@@ -203,10 +203,13 @@ constexpr const char* kNextMemberships = R"(
     ORDER BY albumId, changeCounter, zuUploadStatus LIMIT 50)";
 
 Promise<bool> UploadQueues::processAlbumAssetQueueP(Context context, bool onlyRemovals) {
+  // A removal names only the photo, so it undoes a later addition, too. So additions are sent last.
+  if (!onlyRemovals && co_await processAlbumAssetQueueP(context, /*onlyRemovals=*/true))
+    co_return true;
   // The "+" makes SQLite use the index of deletions, as there may be thousands of additions.
   const char* condition = onlyRemovals
                               ? " zuUploadStatus == 'deleted' AND +docType == 'album_asset'"
-                              : " docType == 'album_asset'";
+                              : " docType == 'album_asset' AND zuUploadStatus != 'deleted'";
   const Rows rows = co_await rowsP(context, formatText(kNextMemberships, condition));
   Table passes;
   for (std::vector<Batch>& batches : batchesByAlbum(rows))

@@ -575,10 +575,12 @@ TEST_F(ZuCentralSyncAgentTest, LeavesAPhotoInTheAlbumIntoWhichItWasPutAgain) {
   world.runUntil([&] { return !requestsWith(album + "/assets").empty(); });
   phone.process->reachability().set("unreachable");
   settle(5);
-  phone.outcomeOf([&] {
-    return ZuCatAlbums::removeAssetsFromAlbumP(*phone.catalog, album, Table::list({photo}));
-  });
-  phone.outcomeOf(addP);
+  for (int i = 0; i < 2; i++) {
+    phone.outcomeOf([&] {
+      return ZuCatAlbums::removeAssetsFromAlbumP(*phone.catalog, album, Table::list({photo}));
+    });
+    phone.outcomeOf(addP);
+  }
   phone.process->reachability().set("wifi");
   settle();
   EXPECT_THAT(phone.column("SELECT assetId FROM album_asset"), ElementsAre(photo));
