@@ -26,11 +26,14 @@ bool hasUploadStatus(const Table& document) { return !document["_docType"].isAbs
 
 // The tables of documents that have to be uploaded.
 
-int uploadOrder(Text type, Text status) {
+int uploadOrder(const Table& document, Text type, Text status) {
   using namespace HxZuSyncConstants;
   // Other people can read a deleted comment until the service has been told.
   if (type == Document::kComment && status == "deleted") return uploadOrderForDocType("space");
-  if (type == Document::kAsset && status == "notUploaded") return kAssetPreviewPixels;
+  // The pictures of an edited photo don't wait until the service knows all new photos. Until then,
+  // the photo's web page would still show what was cropped out.
+  const bool isEdited = AssetFields::previewLink.href.in(document).has_value();
+  if (type == Document::kAsset && status == "notUploaded" && !isEdited) return kAssetPreviewPixels;
   if (type == Document::kAsset && status == "notUploadedStage2-original") return kAssetFullPixels;
   return uploadOrderForDocType(type);
 }
@@ -53,8 +56,8 @@ void mapUploadStatus(const Table& document, Emit& emit) {
   // New photos come after the changes of those that other people already see.
   const int wave = AssetFields::thumbnailLink.href.in(document) ? 0 : 1;
   emit(status, type, AssetFields::captureDate.in(document), either(album, localAlbum),
-       either(asset, localAsset), uploadOrder(type, status), Document::changeCounter.in(document),
-       Document::uploadWave.in(document).value_or(wave));
+       either(asset, localAsset), uploadOrder(document, type, status),
+       Document::changeCounter.in(document), Document::uploadWave.in(document).value_or(wave));
 }
 
 /// Returns whether the service has the asset's original, thumbnails and preview, possibly of an

@@ -6,8 +6,10 @@
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogIndexDefinitions.h"
 #include "catalog/ZuCatalogList.h"
+#include "core/LkTableUtils.h"
 #include "docstore/slots/HxDocStore.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/WompaMessages.h"
@@ -35,12 +37,16 @@ std::optional<int> codeOf(const Value& error) {
 
 Values mergeResults(const Value& reachable, const Value& syncEnabled, const Value& hasDownloaded,
                     const Value& exists, const Value& accessError, const Value& hasBeenDeleted,
-                    const Value& localAccessError) {
+                    const Value& localAccessError, const Value& isStranger) {
   Log& log = LkLogging::log("ZuCatalogService :: canAccessB");
   log.info(
       "mergeResultsB: reachable = %s, syncEnabled = %s, hasDownloaded = %s, exists = %s, accessError = %s, hasBeenDeleted = %s localAccessError = %s",
       reachable, syncEnabled, hasDownloaded, exists, accessError, hasBeenDeleted, localAccessError);
   if (hasBeenDeleted.isTrue()) return {false, "doesNotExist"};
+  if (isStranger.isTrue()) {
+    log.info("access denied :: the catalog is here only for other users of this device");
+    return {false, "noAccess"};
+  }
   if (reachable == "unreachable") return {true};
   // Errors of this thread's own requests count even if sync is switched off.
   const auto local = codeOf(localAccessError);
@@ -63,6 +69,21 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
   }
   if (!hasDownloaded.isTrue() && !remote) log.info("access granted :: haven't synced yet");
   return {true};
+}
+
+/// True if the catalog is on this device only for other users: neither its own list of users, as
+/// last synced here, nor this user's list of shared catalogs says that it is shared with this user.
+/// (An invitation may be newer than the first list.)
+Behavior<bool> isStrangerB(Catalog& catalog) {
+  return closingCallB<bool>(
+      [id = catalog.zuUserId()](const Value& users, bool isShared) {
+        return users.isTable() && !isShared &&
+               std::ranges::none_of(users.table().items(), [&](const Value& user) {
+                 return LkTableUtils::derefOpt(user, "_id") == id;
+               });
+      },
+      {ZuCatUsers::catalogUsersB(catalog)->skipErrorsB(),
+       ZuCatalogList::isSharedWithUserB(catalog.zuUser(), catalog.getCatalogId())});
 }
 
 /// Moves a folder to the trash. Ignores errors: files that stay behind take up room, but do no
@@ -142,7 +163,7 @@ Behavior<bool, std::optional<std::string>> ZuCatCatalog::canAccessB(Catalog& cat
          ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
          wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
          wompa.requestB(WompaMessages::accessErrorB(id), {false}), catalog.hasBeenDeletedB(),
-         ownError});
+         ownError, isStrangerB(catalog)});
   }
   return shared->relayB(/*autoClose=*/true);
 }

@@ -9,7 +9,8 @@ namespace talvo::ZuCatCatalog {
 
 /// True if the user may use the catalog. Otherwise false and a reason: "doesNotExist", "noAccess",
 /// or "forceUpdate" if the service demands a newer version of the app. Without a network, this is
-/// true unless the catalog has been deleted from this device.
+/// true unless the catalog has been deleted from this device, or is there only for other users who
+/// share the device.
 Behavior<bool, std::optional<std::string>> canAccessB(Catalog& catalog);
 /// Returns the reason that `canAccessB` has for this error code of the service; null if the code
 /// doesn't deny access.

@@ -13,7 +13,9 @@ struct OpenLibrary {
   /// The value's fields:
   ///   catalogName
   ///   hasAnyAssets      false if there surely are no photos, and none are being downloaded
-  ///   cantAccessReason  "doesNotExist", "noAccess" or "forceUpdate"; absent if it can be used
+  ///   cantAccessReason  "doesNotExist", "noAccess" or "forceUpdate"; absent if it can be used. The
+  ///                     app shows this in place of the library, whose photos may still be on this
+  ///                     device for another user.
   ///   sharedUserCount   the number of other users; absent until it is known
   Ref<HxModel> model;
   Ref<Catalog> catalog;

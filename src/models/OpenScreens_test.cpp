@@ -309,6 +309,32 @@ TEST_F(OpenScreensTest, ShowNothingOfTheUserBefore) {
   compareAfter("her return");
 }
 
+TEST_F(OpenScreensTest, RefuseALibraryThatIsHereOnlyForOthers) {
+  auto openList = [&] { tablet.keep([] { return TalZuAccountService::libraryListModel(); }); };
+  openList();
+  settle();
+  tablet.device.handTo(ann);
+  tablet.startAnew();
+  ask(ann, "POST", catalogId, R"({"users":["-mailto:ben@example.com"]})");
+  tablet.import(160);
+  settle();
+  tablet.device.handTo(ben);
+  tablet.startAnew();
+  openList();
+  settle();
+  tablet.device.process->reachability().set("unreachable");
+  tablet.restart();
+  tablet.library.shows("cantAccessReason = noAccess");
+
+  // Ann invites him again. The library's own list of users is still the old one.
+  letIn(ben, "ben@example.com");
+  cloud.faults().add({.path = "/v1.0/catalogs/" + catalogId + "*", .losesRequest = true});
+  tablet.device.process->reachability().set("wifi");
+  openList();
+  auto isWelcome = [&] { return tablet.library.text().find("noAccess") == std::string::npos; };
+  EXPECT_TRUE(world.runUntil(isWelcome, 120));
+}
+
 struct SlotStoreScreensTest : AppFixture {
   const bool isSlotStore = usesSlotStore = true;  // before there is a device
   App phone{*this, "phone", ann};

@@ -121,7 +121,9 @@ class UploadPass final : public Object {
     upload->isRefused = failure.isRefusal();
     // If the service fails to store a photo's pictures, they would be sent again all day, at the
     // expense of the user's data plan.
-    const bool isLarge = upload->order >= HxZuSyncConstants::kAssetPreviewPixels;
+    const std::string& status = upload->uploadStatus;
+    const bool isLarge = upload->type == Document::kAsset &&
+                         (status == "notUploaded" || status == "notUploadedStage2-original");
     upload->isLasting = upload->isRefused || (isLarge && failure.httpStatus >= 500);
     if (failure.httpStatus == 0) co_return;
     // A comment can't be reloaded: it has no URL before it has been sent. It never changes
@@ -235,7 +237,8 @@ class UploadPass final : public Object {
 
 // The index keeps one row for each document that has something to send
 // (catalog/IndexTables_transfers.cpp). A photo's `uploadOrder` rises as its parts are sent: first
-// come the fields of all photos, then their renditions, and originals last.
+// come the fields of all photos, then their renditions, and originals last. Edits of photos that
+// the service shows already precede all new photos.
 constexpr const char* kNextToSend = R"(
     SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus
     WHERE%s AND zuUploadStatus != '_conflict' AND docType != 'album_asset'

@@ -615,6 +615,18 @@ TEST_F(ZuCentralSyncAgentTest, SendsChangesOfOldPhotosWhileManyNewOnesAreSent) {
   EXPECT_EQ(tablet.document("asset", photo)["caption"], "Fjord");
 }
 
+TEST_F(ZuCentralSyncAgentTest, SendsACroppedPhotoWhileManyNewOnesAreSent) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add({.method = "PUT", .delay = 5});
+  for (int i = 0; i < 40; i++) phone.import("2013-05-02T08:07:06");
+  phone.dataOf([&] { return developP(*phone.catalog, photo, "cropped "); });
+  const size_t before = requestsWith(photo + "/revisions/").size();
+  settle(60);
+  // The new revision and its three renditions.
+  EXPECT_GE(requestsWith(photo + "/revisions/").size(), before + 4);
+}
+
 TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");
