@@ -242,7 +242,10 @@ class CurlHttp::Transfer {
   bool findRest() {
     if (!firstResponse_ || std::exchange(isRestChecked_, true)) return true;
     const HttpResponse response = responseWithoutBody();
-    if (response.status / 100 == 4 && response.status != 416) {
+    const int status = response.status;
+    // A busy server may send the rest later.
+    if (status / 100 == 5 || status == 408 || status == 429) return false;
+    if (status / 100 == 4 && status != 416) {
       // The server refuses the file, perhaps because the user's token has expired. The caller gets
       // this response.
       firstResponse_.reset();
@@ -254,12 +257,12 @@ class CurlHttp::Transfer {
     const std::string_view tag = response.headers["ETag"];
     const bool isSameFile = tag == firstResponse_->headers["ETag"];
     // Some servers ignore Range, and send the whole file again.
-    known_ = isSameFile && response.status == 200 ? received_ : 0;
+    known_ = isSameFile && status == 200 ? received_ : 0;
     if (known_ > 0 || (isSameFile && response.headers["Content-Range"].starts_with(
                                          "bytes " + std::to_string(received_) + "-")))
       return true;
-    // A busy server, or a network where the user has to sign in first, may send the rest later.
-    const bool mayComeLater = tag.empty() && response.status != 416;
+    // The response may be that of a network where the user has to sign in first.
+    const bool mayComeLater = tag.empty() && status != 416;
     if (!mayComeLater) problem_ = "The connection broke off, and the server doesn't send the rest";
     return false;
   }

@@ -181,7 +181,8 @@ TEST_F(CurlHttpThreadsTest, ContinuesALargeDownloadThatBreaksOff) {
   // The server ignores Range, and is out of order for longer than the timeout.
   requests = 0;
   HttpServer simple(0, [&](const HttpRequest&) -> HttpResponse {
-    if (++requests == 2 || requests == 3) return {.status = 503, .body = std::string("Busy")};
+    if (++requests == 2) return {.status = 429, .body = std::string("Busy")};
+    if (requests == 3) return {.status = 503, .headers = {{"ETag", "\"busy\""}}, .body = film};
     const size_t end = requests == 1 ? film.size() / 2 : film.npos;
     return {.headers = {{"ETag", tag}}, .body = film, .breaksAfter = end};
   });
