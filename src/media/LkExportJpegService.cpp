@@ -157,8 +157,8 @@ class ExportBatch final : public PhotoBatch {
     if (outcome.isData()) {
       completed_.append(id);
       if (isForLibrary()) (outcome[1].isTrue() ? downloaded_ : existedLocally_)++;
-    } else if (outcome.isCanceled() && !catalog().hasBeenOrWillBeClosed()) {  // see `cancel`
-      end(this->outcome("Cancelled"));
+    } else if (outcome.isCanceled()) {
+      end(this->outcome(catalog().hasBeenOrWillBeClosed() ? "NoAccess" : "Cancelled"));
       return false;
     } else {
       const std::string why = outcome.message();
@@ -187,12 +187,13 @@ class ExportBatch final : public PhotoBatch {
   static constexpr const char* kReasons[] = {"deleted", "originalUnavailable", "networkError",
                                              "deviceFull", "miscError"};
 
-  /// Resolves with the path of the photo's original. `finding_` can stop the download.
+  /// Resolves with the path of the photo's original. A download stops when `finding_` is cleared,
+  /// or the user signs out.
   Promise<Value> originalPathP(const std::string& id) {
     auto [promise, resolver] = LkPromises::promiseP();
     ZuCatOriginals::originalDataPathP(catalog(), id)
         .pathP->whenResolvedDo([resolver](const Outcome& path) { resolver->resolve(path); })
-        ->attachTo(this, finding_);
+        ->attachTo(&catalog(), finding_);
     return Promise<Value>(promise);
   }
 
