@@ -113,8 +113,8 @@ Behavior<Value> ZuOriginalsAgent::nextPhotoB() const {
   // back to their photos first (StrayOriginals.h).
   const Behavior<bool> isBusy(LkReactive::callB(
       [](Value size, Value unknown) {
-        return !size.isNumber() || size.number() > kLongQueue || unknown.isTrue() ||
-               unknown == OverlayDatabase::kOnlyMoved;
+        const bool areBeingGivenBack = unknown.isTrue() && !unknown.isTable();
+        return !size.isNumber() || size.number() > kLongQueue || areBeingGivenBack;
       },
       {catalog_->sizeOfIndexQueueB(),
        catalog_->docStore().localStateB(OverlayDatabase::kUnknownOriginals)}));

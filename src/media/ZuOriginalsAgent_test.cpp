@@ -19,8 +19,10 @@ struct ZuOriginalsAgentTest : MediaFixture {
     return photo;
   }
   void start() {
-    // The purge agent has looked for originals that are here already.
-    outcomeOf(library().docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals, false));
+    // The purge agent has looked for originals that are here already. One belongs to no photo, and
+    // can't be imported.
+    outcomeOf(library().docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals,
+                                                  Table::list({"/damaged.jpg"})));
     outcomeOf(library().wompa().requestP(WompaMessages::startOriginalsAgent(catalogId, ada.id)));
   }
 };
