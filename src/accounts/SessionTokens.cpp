@@ -222,7 +222,7 @@ Promise<std::string> revokeP(std::string accessToken) {
   const Value known = LkPrefs::get("ivqBaseUrl");
   ServiceAnswer answer = co_await settled(requestRevocationP(accessToken));
   if (answer.httpStatus == 0 && answer.isSurelyNotStored()) {
-    // The identity service may have moved since the user signed in.
+    // No server was reached. The identity service may have moved since the user signed in.
     const Outcome found = co_await settled(ZuAccountService::getIvqAuthUrlP());
     if (found.isData() && found[1] != known)
       answer = co_await settled(requestRevocationP(accessToken));
