@@ -92,6 +92,19 @@ Promise<Value> linkP(Catalog& catalog, const std::string& space) {
   return documentP(catalog, Document::kSpace, space)->mapDataP(&linkIn);
 }
 
+Behavior<std::optional<std::string>> linkB(Catalog& catalog, Text space) {
+  return catalog.docStore().docValueB(Document::kSpace, space)->mapB([](Value document) {
+    return document.isTable() ? linkIn(document.table()) : Value();
+  });
+}
+
+Behavior<std::optional<std::string>> urlB(Catalog& catalog, const Item& item) {
+  return spaceIdB(catalog, item)->closingMapSwitchB([catalog = Ref(&catalog)](Value space) {
+    return space.isText() ? linkB(*catalog, space.text())
+                          : Behavior<std::optional<std::string>>(LkReactive::constantB());
+  });
+}
+
 HxZuDownloadTask::Context downloadContext(Catalog& catalog) {
   return {.docStore = Ref(&catalog.docStore()),
           .indexStore = Ref(&catalog.indexStore()),
@@ -121,7 +134,7 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
       urlOf(catalog, space), LkJsonEncoder::encodeZuUploadJson(request), options));
   constexpr int kHasAnotherSpace = 1028;
   if (answer.httpStatus == 412 && answer.serviceError().code == kHasAnotherSpace) {
-    co_await ZuCatSyncStatus::syncUntilKnownP(catalog, spaceIdB(catalog, item));
+    co_await ZuCatSyncStatus::syncUntilKnownP(catalog, urlB(catalog, item));
     co_return createP(catalog, item, /*isRetry=*/true);
   }
   // The service may have created the space even though the response was lost. These deletions make
@@ -190,19 +203,6 @@ Promise<void> deleteSpaceAndWaitP(Catalog& catalog, Item item) {
     co_await answer;
     if (!answer.isDeleted()) co_await Outcome::error("cannot unshare");
   }
-}
-
-Behavior<std::optional<std::string>> linkB(Catalog& catalog, Text space) {
-  return catalog.docStore().docValueB(Document::kSpace, space)->mapB([](Value document) {
-    return document.isTable() ? linkIn(document.table()) : Value();
-  });
-}
-
-Behavior<std::optional<std::string>> urlB(Catalog& catalog, const Item& item) {
-  return spaceIdB(catalog, item)->closingMapSwitchB([catalog = Ref(&catalog)](Value space) {
-    return space.isText() ? linkB(*catalog, space.text())
-                          : Behavior<std::optional<std::string>>(LkReactive::constantB());
-  });
 }
 
 Promise<Value> urlP(Catalog& catalog, Item item, Link which) {
