@@ -149,9 +149,7 @@ class Receiver final : public Object {
   static bool wasImportedAgain(const Table& photo, std::string_view deletedAt) {
     constexpr double kMinute = 60;
     const auto importedAt = AssetFields::importedAgain.in(photo);
-    const auto seconds =
-        importedAt ? LkDate::differenceInSeconds(*importedAt, deletedAt) : std::nullopt;
-    return seconds && *seconds < kMinute;
+    return importedAt && LkDate::differenceInSeconds(*importedAt, deletedAt).value_or(0) < kMinute;
   }
 
   /// Keeps the original of a photo that was deleted elsewhere before the user imported it again

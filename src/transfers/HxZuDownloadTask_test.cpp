@@ -158,9 +158,8 @@ TEST_F(HxZuDownloadTaskTest, KeepsAPhotoThatWasImportedAgainAlsoInAFolderThatWas
   phone->process().provide<HxPlatformInfo>(mac);
   serveAsset(10);
   download();
-  edit(
-      "asset", 10,
-      R"({_localOnly = {originalFilePath = "/Zorva Spindara/1", importedAgain = "2999-01-01T00:00:00Z"}})");
+  edit("asset", 10,
+       R"({_localOnly = {originalFilePath = "/Zorva Spindara/1", importedAgain = "2999"}})");
   phone->disk().makeFolder("/Zorva Talvo");
   phone->disk().openToAppend("/Zorva Talvo/1");
   serve("DELETE", "/assets/" + id(10));
