@@ -95,21 +95,11 @@ Behavior<Value, Value> ZuCatSyncStatus::downloadingFromZuProgressB(Catalog& cata
 }
 
 Behavior<Value, Value> ZuCatSyncStatus::uploadingToZuProgressB(Catalog& catalog) {
-  // Doesn't keep the catalog, since the user's count of uploads goes on after the catalog has
-  // closed.
-  auto progress = [user = Ref(&catalog.zuUser()), id = catalog.getCatalogId(),
-                   before = std::optional<int64_t>()](Value answer,
-                                                      Value counted) mutable -> Values {
+  auto progress = [](Value answer, Value counted) -> Values {
     const auto rows = rowsIn(answer);
     if (!rows || !counted.isNumber()) return {false};
     const int64_t remaining = (*rows)[0].integer(0);
-    const auto last = std::exchange(before, remaining);
-    if (remaining == 0) {
-      // Not if the number was 0 before, too: then a photo may have just been imported and counted,
-      // which isn't in the index yet.
-      if (last != remaining) ZuUserSettings::resetPendingUploadCountP(*user, id);
-      return {1, 0};
-    }
+    if (remaining == 0) return {1, 0};
     const double all = counted.number();
     if (all == 0) return {false};
     return {(all - std::min(all, static_cast<double>(remaining))) / all, all};

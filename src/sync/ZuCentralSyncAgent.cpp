@@ -55,7 +55,8 @@ void ZuCentralSyncAgent::watchEdits() {
   const Variable<Value>& isUploading = progress_->isUploading;
   waiting_ = context_.indexStore->queryB(sql, userId);
   waiting_->onDataB([this, &isUploading](const Rows& rows) {
-    // The progress of the next uploads begins at 0.
+    // The progress of the next uploads begins at 0. Not if nothing was being uploaded before: then
+    // a photo may have just been imported and counted, which isn't in the index yet.
     if (rows.empty() && isUploading->valueNow().isTrue())
       ZuUserSettings::resetPendingUploadCountP(*context_.zuUser, context_.catalogId);
     if (!rows.empty() || !isUploading->valueNow().isAbsent()) isUploading.set(!rows.empty());
