@@ -15,17 +15,18 @@
 //   DELETE /assets?asset_ids=ID;ID               deleted photos
 //   PUT, POST, DELETE /albums/ID                 an album: new, changed or deleted
 //   PUT, POST, DELETE /spaces/ID                 a share
+//   DELETE /assets/ID/comments/ID                a deleted comment
 //   PUT /assets/ID/revisions/ID                  a new photo
 //   PUT /assets/ID/revisions/ID/children/ID      the changed fields of a photo, as a new revision
-//   PUT, DELETE /albums/ID/assets                which photos are in an album
-//   PUT, DELETE /assets/ID/comments/ID           a comment
+//   DELETE, PUT /albums/ID/assets                which photos are in an album
+//   PUT /assets/ID/comments/ID                   a comment
 //   PUT /assets/ID/revisions/ID/renditions/ID    a smaller picture of a photo
 //   PUT /assets/ID/revisions/ID/master           its original
 //
 // If the download fails, or another page may follow, nothing is uploaded: this could replace an
-// edit of another device that this one hasn't seen. Each step uploads one batch. Memberships wait
-// until albums, shares and the fields of photos are sent, and the steps below them wait for
-// memberships.
+// edit of another device that this one hasn't seen. Each step uploads one batch. Photos are added
+// to albums only after all albums, shares and fields of photos are sent, and the steps below wait
+// for that. What others shouldn't see any more doesn't wait.
 //
 // A change that can't be uploaded is postponed (Postponed.h), and the others continue without it.
 // Once nothing else is left to do, the cycle ends with the latest postponed change's error. An

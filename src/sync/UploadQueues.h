@@ -21,7 +21,7 @@ inline constexpr const char* kIsNotOfOthers = R"(
 Promise<bool> processDeleteQueueP(Context context);
 
 /// `beforeMemberships` are the documents that the service needs before photos can be added to
-/// albums.
+/// albums, and deleted comments.
 enum class Urgency : bool { all, beforeMemberships };
 /// Uploads up to four documents that have the same upload order. If the service refuses all of
 /// them, continues with the next ones.
