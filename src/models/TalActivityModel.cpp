@@ -21,6 +21,7 @@ namespace {
 /// Whether a sync is running that the feed has started. The badge waits for its end, too.
 struct Refreshing {
   Variable<bool> now{false};
+  HxTimer::Alarm end;
 };
 
 /// For this number of seconds, an empty feed may still be loading.
@@ -112,7 +113,8 @@ void refresh(Catalog& catalog) {
   log.debug("activity: syncNowP started");
   const Variable<bool> refreshing = catalog.state<Refreshing>().now;
   refreshing.set(true);
-  HxTimer::afterDelayDo(kLongestRefresh, [refreshing] { refreshing.set(false); });
+  catalog.state<Refreshing>().end =
+      HxTimer::alarmAfter(kLongestRefresh, [refreshing] { refreshing.set(false); });
   ZuCatSyncStatus::syncNowP(catalog)
       ->observeP([refreshing, &log](const Outcome& outcome) {
         log.debug("activity: syncNowP stopped with status, data %s", outcome.toText());
