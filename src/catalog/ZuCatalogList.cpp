@@ -292,8 +292,7 @@ Promise<bool> hasPhotosOfOthersP(std::string userId, std::string catalogId) {
   const BrieflyOpened documents(catalogId);
   // After documents were lost, nobody knows whose originals are in the catalog's folder.
   const Value unknown = co_await documents.store->localStateP(OverlayDatabase::kUnknownOriginals);
-  if ((unknown.isTrue() || unknown.isTable()) && co_await isKnownToOthersP(userId, catalogId))
-    co_return true;
+  if (unknown.isTrue() && co_await isKnownToOthersP(userId, catalogId)) co_return true;
   const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
   const Outcome photos = co_await settled(index->queryP(kPhotosOfOthers, {userId}));
   index->close();

@@ -30,7 +30,7 @@ class AlbumPass final : public Object {
       : context_(context), batches_(std::move(batches)) {}
   std::string_view className() const noexcept override { return "AlbumPass"; }
 
-  /// Sends the batches one after another, since a photo may be removed and then added again.
+  /// Sends the batches one after another. All of them are additions, or all are removals.
   Promise<void> runP() {
     for (const Batch& batch : batches_) {
       if (batch.isRemoval) {
@@ -148,10 +148,8 @@ class AlbumPass final : public Object {
     // there.
     const Table wanted = co_await documentP(context_, Document::kAlbumAsset, membership.docId);
     const Table kept = co_await documentP(context_, Document::kAlbumAsset, id);
-    if (!Document::isDeleted(wanted) && Document::isDeleted(kept)) {
-      mustEnd_ = true;  // its removal may be next
+    if (!Document::isDeleted(wanted) && Document::isDeleted(kept))
       co_await changeP(id, {{"_deleted", Table{{"_delete", true}}}});
-    }
     co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
   }
 
@@ -177,12 +175,10 @@ std::vector<std::vector<Batch>> batchesByAlbum(const Rows& rows) {
   for (auto [id, album, asset, status, counter] : rows.as<Text, Text, Text, Text, int64_t>()) {
     if (albums.empty() || albums.back().back().album != album) albums.emplace_back();
     std::vector<Batch>& batches = albums.back();
-    const bool isRemoval = status == "deleted";
     // The response names photos, not memberships, so a batch can't contain two memberships of one
     // photo.
-    if (batches.empty() || batches.back().isRemoval != isRemoval ||
-        contains(batches.back().assets, asset))
-      batches.push_back({std::string(album), isRemoval, {}, {}});
+    if (batches.empty() || contains(batches.back().assets, asset))
+      batches.push_back({std::string(album), status == "deleted", {}, {}});
     batches.back().memberships.push_back({std::string(id), counter});
     batches.back().assets.emplace_back(asset);
   }
