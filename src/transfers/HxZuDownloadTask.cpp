@@ -9,6 +9,7 @@
 #include "documents/AssetFields.h"
 #include "net/HxURI.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
+#include "transfers/AppFolders.h"
 #include "transfers/UpdatesFeed.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkDate.h"
@@ -160,18 +161,25 @@ class Receiver final : public Object {
     const std::string path = ZuCatalogUploadStatus::checkAndCorrectLocalPath(
         std::string(originalFilePath.in(photo).value_or("")));
     if (Document::isDeleted(photo) || !LkFileUtils::exists(path)) co_return photo;
-    Table content = ZuCatalogUploadStatus::contentForNewAsset(photo);
-    originalFilePath.set(content, path);
-    original.size.set(content, fileSize.in(photo).value_or(0));
-    original.isInCacheFolder.set(content, original.isInCacheFolder.in(photo) == true);
-    Table withoutOriginal;
-    originalFilePath.remove(withoutOriginal);
-    const std::string id = LkIdGenerator::uuidInLowercaseHex();
-    co_await store_->applyOverlaysP(
-        Table::list({Table{{"docType", Document::kAsset}, {"docId", id}, {"overlay", content}},
-                     Table{{"docType", Document::kAsset},
-                           {"docId", Document::idOf(photo)},
-                           {"overlay", withoutOriginal}}}));
+    // As long as only this device has the original, it mustn't be among the caches.
+    co_await AppFolders::moveP(
+        *index_, path, "spindaraCaches", "spindaraDocuments",
+        [store = store_, photo, path](const std::string& newPath) {
+          Table content = ZuCatalogUploadStatus::contentForNewAsset(photo);
+          originalFilePath.set(content, newPath);
+          original.size.set(content, fileSize.in(photo).value_or(0));
+          original.isInCacheFolder.set(
+              content, newPath == path && original.isInCacheFolder.in(photo) == true);
+          Table withoutOriginal;
+          originalFilePath.remove(withoutOriginal);
+          return store->applyOverlaysP(
+              Table::list({Table{{"docType", Document::kAsset},
+                                 {"docId", LkIdGenerator::uuidInLowercaseHex()},
+                                 {"overlay", content}},
+                           Table{{"docType", Document::kAsset},
+                                 {"docId", Document::idOf(photo)},
+                                 {"overlay", withoutOriginal}}}));
+        });
     originalFilePath.remove(photo);
     co_return photo;
   }
