@@ -84,10 +84,18 @@ struct LooksHistory : AppFixture {
     if (next == 0) app.restart();
     if (next == 1) app.startAnew();
     if (next == 2) editor.close();
+    // Reads the photo until it has the new look. A second later, another device's look may have
+    // replaced it: if two devices send a look at the same moment, the service keeps the one that
+    // arrives last, and soon both devices show that one.
+    Table after;
+    const bool isSaved = world.runUntil(
+        [&] {
+          after = app.device.document("asset", photo.id);
+          return lookOf(after) == std::to_string(look.userOrientation) + look.toXmp();
+        },
+        1);
     world.runFor(1);
-    const Table after = app.device.document("asset", photo.id);
     tell(app.name + " edits " + photo.id + ": " + lookOf(after));
-    const bool isSaved = lookOf(after) == std::to_string(look.userOrientation) + look.toXmp();
     if (next == 0 && !isSaved) return;  // the power failed before
     EXPECT_TRUE(isSaved);
     photo.looks.erase(lookOf(before));
