@@ -11,6 +11,7 @@
 #include "images/Renditions.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
+#include "media/ZuCatOriginals.h"
 #include "models/AppFixture.h"
 #include "testing/Seeds.h"
 #include "transfers/WompaMessages.h"
@@ -67,7 +68,8 @@ struct LooksHistory : AppFixture {
   }
   void edit(App& app, Photo& photo) {
     const Table before = app.device.document("asset", photo.id);
-    if (before["width"].isAbsent()) return;  // the device doesn't have it yet
+    // Nobody can edit a photo on a device before the device or the service has its original.
+    if (!ZuCatOriginals::originalAvailable(before)) return;
     const Screen editor = app.library.open("loupe", {photo.id}).open("develop");
     DevelopSettings look = DevelopSettings::of(before["develop"].tableOrEmpty());
     change(look);
