@@ -312,13 +312,14 @@ struct OriginalsHistory : AppFixture {
     }
     return digests;
   }
-  /// No original leaves a device whose user wants to keep all of them.
+  /// No original leaves a device whose user wants to keep all of them, unless somebody has deleted
+  /// the photo. If the picture was imported again since, the new photo's original comes later.
   void checkKept(Person& person) {
     if (!person.app.device.in([] { return LkPrefs::get("DownloadOriginals") == true; }))
       return person.kept.reset();
     std::set<std::string> here = originalsOn(person);
     for (const std::string& digest : person.kept.value_or(std::set<std::string>()))
-      EXPECT_TRUE(here.contains(digest) || deleted.contains(digest))
+      EXPECT_TRUE(here.contains(digest) || deletions.contains(digest))
           << "the " << person.app.name << " should have kept " << widths[digest];
     person.kept = std::move(here);
   }
