@@ -27,7 +27,8 @@ enum class Urgency : bool { all, beforeMemberships };
 /// them, continues with the next ones.
 Promise<bool> processUploadQueueP(Context context, Urgency urgency);
 
-/// Uploads up to 50 additions of photos to albums, and removals from them; or only removals.
+/// Uploads up to 50 removals of photos from albums. If none of them succeeds, or there are none,
+/// then uploads up to 50 additions, unless `onlyRemovals` is true.
 Promise<bool> processAlbumAssetQueueP(Context context, bool onlyRemovals);
 
 }  // namespace talvo::UploadQueues
