@@ -62,7 +62,7 @@ Host::Host(Options options)
   process_.provide<Files>(files);
   process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
   process_.provide<StandardFolders>(found);
-  provideCloudService(process_, std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
+  provideCloudService(process_, std::make_shared<CurlHttp>(files, found->paths["zorvaAppData"]));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
   process_.provide<LkKeychainManager>(std::make_shared<LinuxKeychain>(

@@ -18,10 +18,6 @@ namespace talvo {
 namespace {
 
 constexpr size_t kLargest = 1 << 20;  // bytes of a response that is kept in memory
-// A download continues on another connection if its connection breaks off or is silent.
-constexpr double kSilence = 0.25;  // how long it may be silent, as a part of the request's timeout
-constexpr double kPause = 1;       // seconds until the next connection, after a short silence
-constexpr double kPatience = 600;  // seconds that the network may be gone, for a large download
 
 double now() {
   auto sinceStart = std::chrono::steady_clock::now().time_since_epoch();
@@ -41,18 +37,9 @@ class CurlHttp::Transfer {
   }
 
   std::atomic<bool> isCanceled = false;
-  double connectedAt = 0;             // when the latest connection was begun
-  std::optional<double> continuesAt;  // set while there is no connection
 
   CURL* easy() const noexcept { return easy_; }
-  double timesOutAt() const noexcept {
-    return lastActivityAt_ +
-           (file_ && firstResponse_ && known_ == 0 ? kPatience : options_.timeout);
-  }
-  /// When the connection has been silent for so long that another one should be tried.
-  double isSilentAt() const noexcept {
-    return std::max(lastActivityAt_, connectedAt) + options_.timeout * kSilence;
-  }
+  double timesOutAt() const noexcept { return lastActivityAt_ + options_.timeout; }
   void report(Event event) const {
     if (!isCanceled) handler_(std::move(event));
   }
@@ -98,7 +85,10 @@ class CurlHttp::Transfer {
             return CURL_SEEKFUNC_OK;
           });
     }
-    setHeaders(request_.headers);
+    for (const auto& [name, value] : request_.headers)
+      addHeader(name + (value.empty() ? ";" : ": " + value));
+    addHeader("Expect:");  // or else curl waits for the server's consent before it sends
+    set(CURLOPT_HTTPHEADER, headers_);
     set(CURLOPT_HEADERDATA, this);
     set(
         CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t, size_t count, void* self) {
@@ -112,46 +102,10 @@ class CurlHttp::Transfer {
         });
   }
 
-  /// Returns the result of a connection that has ended. `code` is curl's result, which may be
-  /// success even though the response is incomplete.
-  CURLcode resultOf(CURLcode code) {
-    if (code == CURLE_OK && areHeadersComplete_) (void)findRest();  // if there was no body
-    // If a connection breaks within the headers, curl reports a complete response without a body.
-    const bool isWhole = areHeadersComplete_ && (!firstResponse_ || received_ == fullSize_);
-    return code == CURLE_OK && !isWhole ? CURLE_PARTIAL_FILE : code;
-  }
-
-  /// Whether the request is a download that can continue on another connection. This needs an ETag,
-  /// with which the server can tell whether the rest still belongs to the same file.
-  bool canContinue() const {
-    if (received_ == 0 || !problem_.empty() || request_.method != "GET" ||
-        request_.headers.find("Range"))
-      return false;
-    if (known_ > 0) return false;  // or else it might never get beyond what has arrived
-    if (firstResponse_) return true;
-    const HttpResponse begun = responseWithoutBody();
-    // A Range of a compressed response would count its compressed bytes.
-    return begun.status == 200 && announcedSize() > 0 && begun.headers["ETag"].starts_with('"') &&
-           !begun.headers.find("Content-Encoding");
-  }
-  /// Schedules another connection, which requests only the rest. Must not be called during a
-  /// connection.
-  void askForRest() {
-    if (!firstResponse_) {
-      firstResponse_ = responseWithoutBody();
-      fullSize_ = announcedSize();
-    }
-    HttpHeaders headers = request_.headers;
-    headers.add("Range", "bytes=" + std::to_string(received_) + "-");
-    headers.add("If-Range", std::string(firstResponse_->headers["ETag"]));
-    setHeaders(headers);
-    set(CURLOPT_FRESH_CONNECT, 1L);  // idle ones are silent too if the device has changed networks
-    isRestChecked_ = false;
-    continuesAt = now() + std::max(kPause, (now() - lastActivityAt_) / 10);
-  }
-
   void finish(CURLcode code) {
     using enum Failure::Reason;
+    // If a connection breaks within the headers, curl reports a complete response without a body.
+    if (code == CURLE_OK && !areHeadersComplete_) code = CURLE_PARTIAL_FILE;
     try {
       if (code == CURLE_OK) return report(response());
     } catch (const Error& error) {
@@ -178,13 +132,6 @@ class CurlHttp::Transfer {
     curl_easy_setopt(easy_, option, value);
   }
   void addHeader(const std::string& line) { headers_ = curl_slist_append(headers_, line.c_str()); }
-  void setHeaders(const HttpHeaders& headers) {
-    curl_slist_free_all(std::exchange(headers_, nullptr));
-    for (const auto& [name, value] : headers)
-      addHeader(name + (value.empty() ? ";" : ": " + value));
-    addHeader("Expect:");  // or else curl waits for the server's consent before it sends
-    set(CURLOPT_HTTPHEADER, headers_);
-  }
 
   size_t read(char* room, size_t count) {
     lastActivityAt_ = now();
@@ -196,8 +143,7 @@ class CurlHttp::Transfer {
   }
 
   void receiveHeader(std::string_view line) {
-    // When a download continues, only new bytes of the file count as activity.
-    if (!firstResponse_) lastActivityAt_ = now();
+    lastActivityAt_ = now();
     if (line.starts_with("HTTP/")) {  // perhaps after one of "100 Continue", or a proxy's
       head_.clear();
       areHeadersComplete_ = false;
@@ -207,18 +153,14 @@ class CurlHttp::Transfer {
   }
 
   bool receive(std::string_view bytes) {
-    if (!findRest()) return false;
     lastActivityAt_ = now();
-    const size_t known = std::min(known_, bytes.size());
-    known_ -= known;
-    bytes.remove_prefix(known);
     if (bytes.size() > options_.most - received_) {
       problem_ = "The response is too large";
       return false;
     }
     try {
       if (!file_ && body_.size() + bytes.size() > kLargest) {
-        file_ = makeFile();
+        file_ = files_->makeDraft(*folder_);
         file_->write(std::exchange(body_, {}));
       }
       if (file_) {
@@ -235,76 +177,21 @@ class CurlHttp::Transfer {
     return true;
   }
 
-  /// Finds the rest of the file in the response to `askForRest`. Returns false if it isn't there.
-  /// The ETag is compared too, because some servers ignore If-Range and send the rest of a file
-  /// that was replaced meanwhile. Does nothing if the download hasn't broken off, or if this was
-  /// called before for the response.
-  bool findRest() {
-    if (!firstResponse_ || std::exchange(isRestChecked_, true)) return true;
-    const HttpResponse response = responseWithoutBody();
-    const int status = response.status;
-    // A busy server may send the rest later.
-    if (status / 100 == 5 || status == 408 || status == 429) return false;
-    if (status / 100 == 4 && status != 416) {
-      // The server refuses the file, perhaps because the user's token has expired. The caller gets
-      // this response.
-      firstResponse_.reset();
-      file_.reset();
-      body_.clear();
-      received_ = 0;
-      return true;
-    }
-    const std::string_view tag = response.headers["ETag"];
-    const bool isSameFile = tag == firstResponse_->headers["ETag"];
-    // Some servers ignore Range, and send the whole file again.
-    known_ = isSameFile && status == 200 ? received_ : 0;
-    if (known_ > 0 || (isSameFile && response.headers["Content-Range"].starts_with(
-                                         "bytes " + std::to_string(received_) + "-")))
-      return true;
-    // The response may be that of a network where the user has to sign in first.
-    const bool mayComeLater = tag.empty() && status != 416;
-    if (!mayComeLater) problem_ = "The connection broke off, and the server doesn't send the rest";
-    return false;
-  }
-
-  std::unique_ptr<File> makeFile() const {
-    try {
-      return files_->makeDraft(*folder_);
-    } catch (const DiskError& error) {
-      if (!error.is(std::errc::no_such_file_or_directory)) throw;
-    }
-    // Somebody has cleared the caches while the app runs. Create the folder and those above it.
-    for (size_t end = 0; end != std::string::npos;) {
-      end = folder_->find('/', end + 1);
-      files_->makeFolder(folder_->substr(0, end));
-    }
-    return files_->makeDraft(*folder_);
-  }
-
   void reportProgress() {
-    const size_t total = firstResponse_ ? fullSize_ : announcedSize();
-    if (!options_.wantDownloadProgress || total == 0) return;
-    auto percent = static_cast<int>(received_ * 100 / total);
-    if (std::exchange(reportedPercent_, percent) != percent) report(Progress{received_, total});
-  }
-
-  /// Returns the size of the body that the server has announced, or 0.
-  size_t announcedSize() const {
     curl_off_t total = 0;
     curl_easy_getinfo(easy_, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &total);
-    return static_cast<size_t>(std::max<curl_off_t>(total, 0));
+    if (!options_.wantDownloadProgress || total <= 0) return;
+    auto percent = static_cast<int>(received_ * 100 / static_cast<size_t>(total));
+    if (std::exchange(reportedPercent_, percent) != percent)
+      report(Progress{received_, static_cast<size_t>(total)});
   }
 
-  HttpResponse responseWithoutBody() const {
+  HttpResponse response() {
     long status = 0;
     curl_easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
     return {.status = static_cast<int>(status),
-            .headers = HxHttpClientHeaderParser::parseHeaderString(head_)};
-  }
-  HttpResponse response() {
-    HttpResponse response = firstResponse_ ? *firstResponse_ : responseWithoutBody();
-    response.body = file_ ? file_->map() : SharedBytes(std::move(body_));
-    return response;
+            .headers = HxHttpClientHeaderParser::parseHeaderString(head_),
+            .body = file_ ? file_->map() : SharedBytes(std::move(body_))};
   }
 
   const HttpRequest request_;
@@ -325,11 +212,6 @@ class CurlHttp::Transfer {
   std::unique_ptr<File> file_;  // for a large body
   size_t received_ = 0;
   int reportedPercent_ = 0;
-  // The response of the first connection without its body, if the download continues on another.
-  std::optional<HttpResponse> firstResponse_;
-  size_t fullSize_ = 0;  // of the whole body, if there is a first response
-  bool isRestChecked_ = false;
-  size_t known_ = 0;  // bytes that the server sends again before the rest
 };
 
 /// The thread on which all requests run.
@@ -377,33 +259,17 @@ class CurlHttp::Loop {
     for (auto& transfer : beginning) {
       if (transfer->isCanceled) continue;
       transfer->prepare(*files_, folder_);
-      connect(*transfer);
+      curl_multi_add_handle(multi_, transfer->easy());
       transfers_.emplace(transfer->easy(), std::move(transfer));
     }
-    for (auto& [easy, transfer] : transfers_)
-      if (transfer->continuesAt && *transfer->continuesAt <= now()) connect(*transfer);
-  }
-  void connect(Transfer& transfer) {
-    transfer.continuesAt.reset();
-    transfer.connectedAt = now();
-    curl_multi_add_handle(multi_, transfer.easy());
-  }
-  /// Continues a download on another connection, if possible.
-  bool reconnect(Transfer& transfer) {
-    if (!transfer.canContinue()) return false;
-    curl_multi_remove_handle(multi_, transfer.easy());
-    transfer.askForRest();
-    return true;
   }
 
   void finish() {
     int left = 0;
     while (CURLMsg* message = curl_multi_info_read(multi_, &left)) {
       if (message->msg != CURLMSG_DONE) continue;
-      CURL* const easy = message->easy_handle;
-      Transfer& transfer = *transfers_.at(easy);
-      const CURLcode code = transfer.resultOf(message->data.result);
-      if (code == CURLE_OK || !reconnect(transfer)) end(easy)->finish(code);
+      const CURLcode code = message->data.result;
+      end(message->easy_handle)->finish(code);
     }
   }
 
@@ -414,25 +280,16 @@ class CurlHttp::Loop {
 
   void endTimedOut() {
     std::vector<CURL*> over;
-    for (auto& [easy, transfer] : transfers_) {
-      if (transfer->isCanceled || transfer->timesOutAt() <= now()) {
-        over.push_back(easy);
-      } else if (!transfer->continuesAt && transfer->isSilentAt() <= now()) {
-        reconnect(*transfer);
-      }
-    }
+    for (auto& [easy, transfer] : transfers_)
+      if (transfer->isCanceled || transfer->timesOutAt() <= now()) over.push_back(easy);
     for (CURL* easy : over) end(easy)->report(Failure{.reason = Failure::Reason::timedOut});
   }
 
-  /// Returns how long the thread may wait for curl until it has to look at a request, in
+  /// Returns how long the thread may wait for curl until the next request times out, in
   /// milliseconds.
   int pollTimeout() const {
     double rest = 3600;
-    for (auto& [easy, transfer] : transfers_) {
-      const double silentAt = transfer->isSilentAt();
-      const double next = silentAt > now() ? silentAt : transfer->timesOutAt();
-      rest = std::min(rest, transfer->continuesAt.value_or(next) - now());
-    }
+    for (auto& [easy, transfer] : transfers_) rest = std::min(rest, transfer->timesOutAt() - now());
     return std::max(static_cast<int>(rest * 1000) + 1, 0);
   }
 

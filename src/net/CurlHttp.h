@@ -1,7 +1,6 @@
 #pragma once
 
-// HTTP over libcurl, on a thread of its own. If the connection of a download breaks off, the
-// download continues where it stopped, provided that the server has sent an ETag.
+// HTTP over libcurl, on a thread of its own.
 
 #include "platform/HxHttpClientImp_native.h"
 
@@ -12,6 +11,7 @@ class Files;
 class CurlHttp final : public HxHttpClientImp_native {
  public:
   /// Keeps large responses in nameless files in `folder`, so that a film needn't fit into memory.
+  /// Nobody may delete this folder meanwhile, so it shouldn't be among the caches.
   CurlHttp(std::shared_ptr<Files> files, std::string folder);
   ~CurlHttp() override;
 

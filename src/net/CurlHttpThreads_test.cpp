@@ -3,7 +3,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <filesystem>
 #include <future>
 
 #include "core/Mutex.h"
@@ -64,16 +63,15 @@ class Listener {
       char bytes[2000];
       received = std::string(bytes, std::max<ssize_t>(read(socket_, bytes, sizeof bytes), 0));
     }
-    ~Connection() { end(); }
+    ~Connection() { close(socket_); }
     Connection(const Connection&) = delete;
-    void end() { close(std::exchange(socket_, -1)); }
     void send(std::string_view bytes) const {
       EXPECT_EQ(::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL), bytes.size());
     }
     std::string received;  // the request
 
    private:
-    int socket_;
+    const int socket_;
   };
 
   Listener() {
@@ -146,95 +144,6 @@ TEST_F(CurlHttpThreadsTest, BringsLargeAnswersInMappedFiles) {
   Exchange exchange(http, {.url = server.url()}, {.wantDownloadProgress = true});
   EXPECT_TRUE(exchange.response().body.view() == film);
   EXPECT_EQ(exchange.received, film.size());
-  // Somebody has cleared the caches.
-  char caches[] = "/tmp/talvo-XXXXXX";
-  std::filesystem::remove(mkdtemp(caches));
-  CurlHttp homeless(std::make_shared<LinuxFiles>("/tmp"), caches + std::string("/Documents"));
-  EXPECT_TRUE(Exchange(homeless, {.url = server.url()}).response().body.view() == film);
-  EXPECT_EQ(std::filesystem::remove_all(caches), 2) << "The film isn't kept in memory";
-}
-
-TEST_F(CurlHttpThreadsTest, ContinuesALargeDownloadThatBreaksOff) {
-  std::string film(5'000'000, 'x');
-  for (size_t i = 0; i < film.size(); i += 1000) film[i] = static_cast<char>(i / 1000);
-  std::atomic<int> requests = 0;
-  std::string tag = "\"1\"";
-  // Breaks off after two million bytes each time.
-  HttpServer breaking(0, [&](const HttpRequest& request) -> HttpResponse {
-    requests++;
-    const std::string range(request.headers["Range"]);
-    HttpResponse response{.headers = {{"ETag", tag}}, .body = film, .breaksAfter = 2'000'000};
-    if (range.empty() || request.headers["If-Range"] != tag) return response;
-    const size_t begin = std::stoul(range.substr(std::string_view("bytes=").size()));
-    response.status = 206;
-    response.headers.add("Content-Range", "bytes " + std::to_string(begin) + "-4999999/5000000");
-    response.body = film.substr(begin);
-    return response;
-  });
-  Exchange exchange(http, {.url = breaking.url()}, {.wantDownloadProgress = true});
-  const HttpResponse response = exchange.response();
-  EXPECT_EQ(response.status, 200);
-  EXPECT_TRUE(response.body.view() == film);
-  EXPECT_EQ(exchange.received, film.size());
-  EXPECT_EQ(requests, 3);
-
-  // The server ignores Range, and is out of order for longer than the timeout.
-  requests = 0;
-  HttpServer simple(0, [&](const HttpRequest&) -> HttpResponse {
-    if (++requests == 2) return {.status = 429, .body = std::string("Busy")};
-    if (requests == 3) return {.status = 503, .headers = {{"ETag", "\"busy\""}}, .body = film};
-    const size_t end = requests == 1 ? film.size() / 2 : film.npos;
-    return {.headers = {{"ETag", tag}}, .body = film, .breaksAfter = end};
-  });
-  Exchange patient(http, {.url = simple.url()}, {.timeout = 2});
-  EXPECT_TRUE(patient.response().body.view() == film);
-
-  // The rest of another file isn't added to what has arrived.
-  HttpServer changing(0, [&](const HttpRequest&) {
-    return HttpResponse{.headers = {{"ETag", "\"" + std::to_string(requests++) + "\""}},
-                        .body = film,
-                        .breaksAfter = 2'000'000};
-  });
-  EXPECT_EQ(Exchange(http, {.url = changing.url()}).failure().reason, Reason::other);
-}
-
-TEST_F(CurlHttpThreadsTest, ContinuesADownloadOnlyWithTheSameFileAndOnANewConnection) {
-  const std::string photo(20'000, 'x');
-  const Listener listener;
-  for (std::string tag : {"\"1\"", "\"2\""}) {
-    Exchange exchange(http, {.url = listener.url()});
-    Listener::Connection breaking = listener.accept();
-    Exchange small(http, {.url = listener.url()});
-    const Listener::Connection idle = listener.accept();
-    idle.send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi");
-    EXPECT_EQ(small.response().body.view(), "hi");
-    breaking.send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 20000\r\n\r\n" +
-                  photo.substr(1));
-    breaking.end();
-    // Nothing answers on the idle connection any more, as after a change of networks.
-    const Listener::Connection next = listener.accept();
-    EXPECT_THAT(next.received, testing::HasSubstr("Range: bytes=19999-\r\n"));
-    next.send("HTTP/1.1 206 Partial Content\r\nETag: " + tag +
-              "\r\nContent-Range: bytes 19999-19999/20000\r\nContent-Length: 1\r\n\r\nx");
-    if (tag == "\"1\"") {
-      EXPECT_TRUE(exchange.response().body.view() == photo);
-    } else {
-      EXPECT_EQ(exchange.failure().reason, Reason::other) << "The server has ignored If-Range";
-    }
-  }
-}
-
-TEST_F(CurlHttpThreadsTest, ReportsThatTheServerRefusesTheRestOfADownload) {
-  const Listener listener;
-  for (std::string body : {"", "expired"}) {
-    Exchange exchange(http, {.url = listener.url()}, {.timeout = 3});
-    listener.accept().send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 20000\r\n\r\nx");
-    listener.accept().send("HTTP/1.1 401 Unauthorized\r\nContent-Length: " +
-                           std::to_string(body.size()) + "\r\n\r\n" + body);
-    const HttpResponse response = exchange.response();
-    EXPECT_EQ(response.status, 401);
-    EXPECT_EQ(response.body.view(), body);
-  }
 }
 
 TEST_F(CurlHttpThreadsTest, ReusesNoConnectionThatHasBeenIdleForSeconds) {

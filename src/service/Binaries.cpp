@@ -254,13 +254,8 @@ HttpResponse Binaries::read(const Exchange& exchange) {
                                               accounts_.makeTicket(exchange.user, exchange.path)}});
 
   SharedBytes bytes = storage_.open(binary->file);
-  const std::string tag = "\"" + binary->file + "\"";
-  HttpResponse response{
-      .status = 200, .headers = {{"Content-Type", binary->type}, {"ETag", tag}}, .body = bytes};
+  HttpResponse response{.status = 200, .headers = {{"Content-Type", binary->type}}, .body = bytes};
   size_t size = bytes.view().size();
-  // A client that continues a download gets the whole file if it has been replaced.
-  const std::string* begunTag = exchange.request.headers.find("If-Range");
-  if (begunTag && *begunTag != tag) return response;
   if (auto range = rangeOf(exchange.request.headers["Range"], size)) {
     auto [first, last] = *range;
     response.status = 206;
