@@ -10,8 +10,7 @@ namespace talvo::HxHttpClientHeaderParser {
 /// Lines that aren't headers, such as the status line, are ignored.
 HttpHeaders parseHeaderString(std::string_view text);
 
-/// Splits the values of several "Set-Cookie" headers. On some systems the transport joins them with
-/// commas. The comma in a date doesn't separate two cookies.
+/// Splits cookies that are joined with commas. The comma in a date doesn't separate two cookies.
 std::vector<std::string> splitCookies(std::string_view joined);
 
 }  // namespace talvo::HxHttpClientHeaderParser

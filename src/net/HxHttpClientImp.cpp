@@ -5,6 +5,7 @@
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
 #include "net/HttpOptions.h"
+#include "net/HxHttpClientHeaderParser.h"
 #include "net/HxURI.h"
 #include "platform/Files.h"
 #include "platform/HxHttpClientImp_native.h"
@@ -55,16 +56,20 @@ std::string usualName(std::string name) {
 
 Table infoOf(const HttpResponse& response) {
   Table info{{"status_code", std::to_string(response.status)}};
-  Table cookies;
+  std::vector<std::string> cookies;
   for (const auto& [name, value] : response.headers) {
     std::string usual = usualName(name);
     if (usual == "Set-Cookie") {
-      cookies.append(value);
+      cookies.push_back(value);
     } else {
       info.set(usual, value);
     }
   }
-  if (!cookies.empty()) info.set("Set-Cookie", cookies);
+  // On some systems the transport joins all cookies in one header.
+  if (cookies.size() == 1) cookies = HxHttpClientHeaderParser::splitCookies(cookies[0]);
+  Table list;
+  for (const std::string& cookie : cookies) list.append(cookie);
+  if (!list.empty()) info.set("Set-Cookie", list);
   return info;
 }
 

@@ -83,6 +83,9 @@ TEST_F(HxHttpClientTest, GivesBodyAndInfo) {
             R"(data, Norway, {["Content-Type"] = "text/plain",ETag = "7",)"
             R"(["Set-Cookie"] = {"a=1","b=2, 3",},["WWW-Authenticate"] = "Bearer",)"
             R"(status_code = "200",})");
+  response.headers = {{"Set-Cookie", "a=1, b=2"}};
+  EXPECT_EQ(answerTo(getP(kServer)),
+            R"(data, Norway, {["Set-Cookie"] = {"a=1","b=2",},status_code = "200",})");
 }
 
 TEST_F(HxHttpClientTest, GivesErrorsInTheFormThatIsAskedFor) {
