@@ -1,5 +1,6 @@
 #include "transfers/AppFolders.h"
 
+#include "transfers/FileLocks.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -83,6 +84,15 @@ Promise<void> AppFolders::moveP(HxIndexStore& index, std::string path, const cha
     if (added == free) co_return co_await replaceNameP(path, free, recordP);
     co_await LkFileUtils::remove(added.toText());  // somebody has just taken the free path
   }
+}
+
+Promise<void> AppFolders::moveUnlessLockedP(HxIndexStore& index, const std::string& path,
+                                            const char* from, const char* to,
+                                            const RecordPath& recordP) {
+  const auto claim = FileLocks::current().claim(path);
+  if (!claim) return recordP(path);
+  return moveP(index, path, from, to,
+               [claim, recordP](const std::string& newPath) { return recordP(newPath); });
 }
 
 }  // namespace talvo

@@ -44,5 +44,9 @@ using RecordPath = std::function<Promise<void>(const std::string& path)>;
 /// it is, or is moved completely. `recordP` is kept until then.
 Promise<void> moveP(HxIndexStore& index, std::string path, const char* from, const char* to,
                     RecordPath recordP);
+/// Moves a file in the same way, unless somebody is reading it. Then it stays where it is, and
+/// `recordP` gets its old path. Only for the sync worker's thread (FileLocks.h).
+Promise<void> moveUnlessLockedP(HxIndexStore& index, const std::string& path, const char* from,
+                                const char* to, const RecordPath& recordP);
 
 }  // namespace talvo::AppFolders

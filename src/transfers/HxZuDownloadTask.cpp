@@ -162,7 +162,7 @@ class Receiver final : public Object {
         std::string(originalFilePath.in(photo).value_or("")));
     if (Document::isDeleted(photo) || !LkFileUtils::exists(path)) co_return photo;
     // As long as only this device has the original, it mustn't be among the caches.
-    co_await AppFolders::moveP(
+    co_await AppFolders::moveUnlessLockedP(
         *index_, path, "spindaraCaches", "spindaraDocuments",
         [store = store_, photo, path](const std::string& newPath) {
           Table content = ZuCatalogUploadStatus::contentForNewAsset(photo);

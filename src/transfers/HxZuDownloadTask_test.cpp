@@ -3,6 +3,7 @@
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "platform/HxPlatformInfo.h"
+#include "transfers/FileLocks.h"
 #include "transfers/TransfersFixture.h"
 
 namespace talvo {
@@ -31,6 +32,13 @@ struct HxZuDownloadTaskTest : TransfersFixture {
     }
   }
   std::string passOnce() { return outcomeOf(downloadLatestFromZuP(context())); }
+  /// Returns the path of an original that a photo names.
+  std::string namedFile() {
+    return outcomeOf(
+        index->queryP("SELECT md5 FROM cacheReferences")->mapDataP([](const Rows& rows) {
+          return std::string(rows.empty() ? "none" : rows[0].text(0));
+        }));
+  }
   /// Makes the service answer the next request for this path with another response.
   void answer(const std::string& path, int status, const std::string& body,
               const HttpHeaders& headers = {}) {
@@ -164,10 +172,21 @@ TEST_F(HxZuDownloadTaskTest, KeepsAPhotoThatWasImportedAgainAlsoInAFolderThatWas
   phone->disk().openToAppend("/Zorva Talvo/1");
   serve("DELETE", "/assets/" + id(10));
   download();
-  const auto path = index->queryP("SELECT md5 FROM cacheReferences")->mapDataP([](Rows rows) {
-    return std::string(rows.empty() ? "none" : rows[0].text(0));
-  });
-  EXPECT_EQ(outcomeOf(path), "data, /Zorva Talvo/1");
+  EXPECT_EQ(namedFile(), "data, /Zorva Talvo/1");
+}
+
+TEST_F(HxZuDownloadTaskTest, KeepsAPhotoThatWasImportedAgainWhereSomebodyReadsIt) {
+  const std::string path = phone->disk().folders().paths.at("spindaraCaches") + "/1";
+  phone->disk().openToAppend(path);
+  serveAsset(10);
+  download();
+  edit("asset", 10,
+       "{_localOnly = {originalFilePath = \"" + path + R"(", importedAgain = "2999"}})");
+  EXPECT_TRUE(FileLocks::current().lock(path, "save"));
+  serve("DELETE", "/assets/" + id(10));
+  download();
+  EXPECT_TRUE(phone->disk().attributes(path));
+  EXPECT_EQ(namedFile(), "data, " + path);
 }
 
 TEST_F(HxZuDownloadTaskTest, GoesOnWhereItWasKilled) {

@@ -8,7 +8,6 @@
 #include "kernel/NyUri.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/AppFolders.h"
-#include "transfers/FileLocks.h"
 #include "transfers/HxVideoTranscodingOptions.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/MissingPictures.h"
@@ -34,15 +33,11 @@ constexpr double kShortVideo = 600;  // seconds
 
 Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 
-/// Moves a file that the service has too to the caches, where it may be purged. The file stays
-/// where it is while somebody reads it.
+/// Moves a file that the service has too to the caches, where it may be purged.
 Promise<void> moveToCachesP(const Upload& upload, const std::string& path,
                             const AppFolders::RecordPath& recordP) {
-  const auto claim = FileLocks::current().claim(path);
-  if (!claim) return recordP(path);
-  return AppFolders::moveP(
-      *upload.arguments.indexStore, path, "spindaraDocuments", "spindaraCaches",
-      [claim, recordP](const std::string& newPath) { return recordP(newPath); });
+  return AppFolders::moveUnlessLockedP(*upload.arguments.indexStore, path, "spindaraDocuments",
+                                       "spindaraCaches", recordP);
 }
 
 enum class Kind : bool { rendition, file };
