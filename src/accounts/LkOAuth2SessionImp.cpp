@@ -72,8 +72,8 @@ class Session final : public Object {
                         origin == originOf(ZuCatalogUrls::baseAdminServerUrl());
     if (!isOurs) co_return resultOf(co_await settled(send(withHeaders(options, ""))), options);
     for (int tries = 1;; tries++) {
-      const std::string access = co_await tokens_->accessTokenP();
       const unsigned used = tokens_->generation();
+      const std::string access = co_await tokens_->accessTokenP();
       HttpOptions complete = withHeaders(options, access);
       complete.returnHttpErrorsAsData = true;
       const ServiceAnswer answer = co_await settled(send(complete));

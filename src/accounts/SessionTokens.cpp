@@ -5,8 +5,6 @@
 #include "accounts/LkKeychainService.h"
 #include "accounts/LkOAuth2Impl.h"
 #include "accounts/LkOAuth2SessionMessages.h"
-#include "accounts/ZuAccountService.h"
-#include "core/LkTableUtils.h"
 #include "net/HxURI.h"
 #include "reactive/HxTimer_promises.h"
 #include "runtime/HxZString.h"
@@ -39,6 +37,11 @@ Table recordIn(const Outcome& stored) {
   return isWhole ? record : Table();
 }
 
+Outcome tokensIn(const Table& record) {
+  if (record.empty()) return Outcome::error(Messages::kNoTokens);
+  return Outcome::data(record["access_token"], record["refresh_token"]);
+}
+
 /// Reads what the keychain has of the user. While it can't be read, such as before somebody has
 /// unlocked the device, tries again for ten seconds.
 Promise<std::optional<std::string>> readPatientlyP(std::string userId) {
@@ -52,16 +55,9 @@ Promise<std::optional<std::string>> readPatientlyP(std::string userId) {
 
 }  // namespace
 
-SessionTokens::SessionTokens(std::string_view userId) : userId_(userId) { readStored(); }
-
-void SessionTokens::readStored() {
+SessionTokens::SessionTokens(std::string_view userId) : userId_(userId) {
   changeTokens(Tokens(readPatientlyP(userId_)->mapP(
-      [this, mine = generation_ + 1](const Outcome& stored) -> Resolution {
-        if (generation_ == mine) return handleStored(stored);
-        // The user has signed in again meanwhile.
-        replaced_ = recordIn(stored)["access_token"];
-        return tokens_;
-      })));
+      [this](const Outcome& stored) { return handleStored(stored); })));
 }
 
 Promise<std::string> SessionTokens::accessTokenP() const {
@@ -74,49 +70,36 @@ void SessionTokens::changeTokens(const Tokens& tokens) {
 }
 
 Outcome SessionTokens::handleStored(const Outcome& stored) {
-  auto laterUnlessChanged = [this](auto action) {
+  const Table record = recordIn(stored);
+  const Outcome tokens = stored.isData() ? tokensIn(record) : stored;
+  if (generation_ > 1) return tokens;  // the user has signed in or out meanwhile
+  if (tokens.isData()) {
+    Table info = record.copy();
+    for (const char* secret : {"access_token", "refresh_token"}) info.set(secret, {});
+    if (!info.empty()) userInfo_.set(info);
+  } else if (!stored.isData()) {
+    log_.error("forcing logout because error occurred reading keychain");
+    hasValidLogin_.set(false);
+  } else {
+    log_.error("no refresh/access token found in keychain result");
     HxTimer::afterDelayP(10)
-        ->mapDataP([this, action, mine = generation_] {
-          if (generation_ == mine) action();
+        ->mapDataP([this] {
+          if (generation_ > 1) return;
+          log_.warn("forcing logout because no tokens were provided");
+          hasValidLogin_.set(false);
         })
         ->runAttachedTo(this);
-  };
-  if (!stored.isData()) {
-    if (hasValidLogin_->valueNow() == true)
-      log_.error("forcing logout because error occurred reading keychain");
-    hasValidLogin_.set(false);
-    laterUnlessChanged([this] { readStored(); });
-    return stored;
   }
-  const Table record = recordIn(stored);
-  if (!record.empty()) {
-    updateUserInfo(record.copy());
-    hasValidLogin_.set(true);
-    return Outcome::data(record["access_token"], record["refresh_token"]);
-  }
-  // Others, such as the owner of a shared library, have never signed in on this device.
-  const bool hadSignedIn = ZuAccountService::getCurrentUserId() == userId_;
-  if (hadSignedIn) log_.error("no refresh/access token found in keychain result");
-  laterUnlessChanged([this, hadSignedIn] {
-    if (hadSignedIn) log_.warn("forcing logout because no tokens were provided");
-    hasValidLogin_.set(false);
-  });
-  return Outcome::error(Messages::kNoTokens);
-}
-
-void SessionTokens::updateUserInfo(Table record) {
-  for (const char* secret : {"access_token", "refresh_token"}) record.set(secret, {});
-  if (!LkTableUtils::deepEquals(userInfo_->valueNow(), record)) userInfo_.set(record);
+  return tokens;
 }
 
 Running<void> SessionTokens::storeP(const Table& record) {
-  changeTokens(Outcome::data(record["access_token"], record["refresh_token"]));
   hasValidLogin_.set(true);
   return LkKeychainService::writeP(userId_, LkJsonEncoder::encodeZuUploadJson(record));
 }
 
 Running<void> SessionTokens::signInP(std::string_view refreshToken, std::string_view accessToken) {
-  ++signIns_;
+  changeTokens(Outcome::data(accessToken, refreshToken));
   return storeP({{"access_token", accessToken}, {"refresh_token", refreshToken}});
 }
 
@@ -163,34 +146,31 @@ AnyPromise renewP(const std::string& refreshToken, const std::string& identityUr
 void SessionTokens::renew(unsigned generation, const ServiceAnswer& refusal) {
   if (generation != generation_) return;
   AnyPromise renewed = renewP(tokens_->outcome()[1].toText(), identityUrlOf(refusal));
-  changeTokens(Tokens(renewed->mapP(
-      [this, lastGood = tokens_, mine = generation_ + 1](const Outcome& outcome) -> Resolution {
-        if (generation_ == mine) return handleRenewed(lastGood, outcome);
-        // The user has signed in or out meanwhile.
-        replaced_ = LkTableUtils::derefOpt(outcome[0], "access_token");
-        if (!replaced_.isText()) replaced_ = lastGood->outcome()[0];
-        return tokens_;
+  changeTokens(Tokens(
+      renewed->mapP([this, before = tokens_, mine = generation_ + 1](const Outcome& outcome) {
+        return handleRenewed(before, mine, outcome);
       })));
 }
 
-Resolution SessionTokens::handleRenewed(const Tokens& lastGood, const Outcome& outcome) {
-  if (outcome.isData() && outcome[0].isTable()) {
-    Table record = outcome[0].table();
-    if (record["access_token"].isText()) {
-      if (!record["refresh_token"].isText()) record.set("refresh_token", lastGood->outcome()[1]);
-      storeP(record);
-      return tokens_;
-    }
+/// Returns the tokens of this generation. `before` are those that were to be renewed.
+Resolution SessionTokens::handleRenewed(const Tokens& before, unsigned generation,
+                                        const Outcome& outcome) {
+  // The user may have signed out meanwhile. The sign-out waits for these tokens, to revoke them.
+  const bool isCurrent = generation == generation_;
+  Table record = outcome.isData() ? outcome[0].tableOrEmpty() : Table();
+  if (record["access_token"].isText()) {
+    if (!record["refresh_token"].isText()) record.set("refresh_token", before->outcome()[1]);
+    if (isCurrent) storeP(record);
+    return tokensIn(record);
   }
-  // The identity service refuses with one of these two. Any other status may come from a proxy, as
-  // does a page for people.
-  const ServiceAnswer answer(outcome);
-  const bool isPage = HxHttpClient::responseMatchesContentType(answer.info(), "text/html");
-  if ((answer.httpStatus == 400 || answer.httpStatus == 401) && !isPage) {
+  if (!isCurrent) return before;
+  // The identity service refuses with one of these two. Any other status may come from a proxy.
+  const int status = ServiceAnswer(outcome).httpStatus;
+  if (status == 400 || status == 401) {
     log_.warn("forcing logout because refreshToken failed");
     forceLogout();
   } else {
-    changeTokens(lastGood);  // the next request tries again with these
+    changeTokens(before);  // the next request tries again with these
   }
   // The info is left out, because a caller would mistake its status for that of the request.
   return Outcome::error(outcome.isData() ? "missing access_token" : outcome.message());
@@ -211,23 +191,10 @@ std::string identityAddress(const char* path, const std::string& accessToken) {
                                   {"access_token", accessToken}});
 }
 
-HttpResult requestRevocationP(const std::string& accessToken) {
-  constexpr double kPatience = 15;  // seconds; the person waits for it
-  const std::string address = identityAddress("/logout", accessToken);
-  return LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET", .timeout = kPatience});
-}
-
 /// Makes the identity service revoke both tokens of a sign-in.
 Promise<std::string> revokeP(std::string accessToken) {
-  const Value known = LkPrefs::get("ivqBaseUrl");
-  ServiceAnswer answer = co_await settled(requestRevocationP(accessToken));
-  if (answer.httpStatus == 0 && answer.isSurelyNotStored()) {
-    // No server was reached. The identity service may have moved since the user signed in.
-    const Outcome found = co_await settled(ZuAccountService::getIvqAuthUrlP());
-    if (found.isData() && found[1] != known)
-      answer = co_await settled(requestRevocationP(accessToken));
-  }
-  if (!answer.isData()) co_return answer;
+  const ServiceAnswer answer = co_await LkOAuth2Impl::sendSecretP(
+      identityAddress("/logout", accessToken), {}, {.requestMethod = "GET"});
   if (answer.httpStatus == 200) co_return "done";
   co_return Outcome::error(HxZString::fromZString(
       "$$$/IdentityManagement/LogoutError=Received unexpected response code: ^1\nResponse:^2",
@@ -237,22 +204,12 @@ Promise<std::string> revokeP(std::string accessToken) {
 }  // namespace
 
 Running<std::string> SessionTokens::signOutP() {
-  const unsigned signIns = signIns_;
-  LkKeychainService::deleteP(userId_);  // at once, because the user may close the app
-  // The tokens may still be being read or renewed. A renewal that fails keeps the previous tokens,
-  // or has signed the user out itself.
-  (void)co_await settled(tokens_);
-  const Outcome tokens = co_await settled(tokens_);
-  if (signIns_ != signIns) {
-    // This took so long that the user has signed in again. Only the earlier sign-in ends.
-    const Value earlier = std::exchange(replaced_, {});
-    if (!earlier.isText()) co_return "done";
-    co_return revokeP(earlier.toText());
-  }
+  const Tokens ended = tokens_;  // they may still be being read or renewed
+  // The user is signed out at once, and may close the app now, or sign in again.
   hasValidLogin_.set(true);
   signOutLocally();
-  if (!tokens.isData()) co_return tokens;
-  co_return revokeP(tokens[0].toText());
+  const auto [accessToken, refreshToken] = co_await ended;
+  co_return revokeP(accessToken);
 }
 
 SessionTokens::OtherToken SessionTokens::exchangeP() {

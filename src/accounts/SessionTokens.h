@@ -43,21 +43,15 @@ class SessionTokens final : public Closeable {
   using Tokens = Promise<std::string, std::string>;
 
   void changeTokens(const Tokens& tokens);
-  void readStored();
   Outcome handleStored(const Outcome& stored);
-  void updateUserInfo(Table record);
   Running<void> storeP(const Table& record);
   void signOutLocally();
-  Resolution handleRenewed(const Tokens& lastGood, const Outcome& outcome);
+  Resolution handleRenewed(const Tokens& before, unsigned generation, const Outcome& outcome);
 
   const std::string userId_;
   Log& log_ = LkLogging::log("OAuth2SessionImp");
   Tokens tokens_;
   unsigned generation_ = 0;
-  unsigned signIns_ = 0;
-  /// The access token of an earlier sign-in, if another one has replaced it while it was being read
-  /// or renewed.
-  Value replaced_;
   Variable<Table> userInfo_{Table()};
   Variable<bool> hasValidLogin_{true};
 };

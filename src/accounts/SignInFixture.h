@@ -26,9 +26,11 @@ inline Ref<ZuUser> signIn(const cloud::SimulatedService& cloud, const cloud::Use
   Universe::current().process().provide(std::make_shared<ServiceAccess>(cloud.access()));
   TalZuSetup::setupCredentials();
   LkPrefs::set("ivqBaseUrl", cloud.url() + "/identity");
+  const auto session = make<LkOAuth2Session>(account.id);
+  session->storeTokensP(account.refreshToken, account.accessToken);
   ZuAccountService::setCurrentUser(account.id);
   Ref<ZuUser> user = ZuUser::make(account.id);
-  user->session().storeTokensP(account.refreshToken, account.accessToken);
+  session->close();
   return user;
 }
 
