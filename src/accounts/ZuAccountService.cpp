@@ -28,16 +28,12 @@ struct State final : ModuleState {
     user = nullptr;
     if (session) session->close();
     session = nullptr;
-    signIn = nullptr;
-    signInQueue = {};
+    signIns = {};
   }
   CurrentUser user;
   /// The session of the last sign-in. Holding it keeps its worker running.
   Ref<LkOAuth2Session> session;
-  unsigned signIns = 0;
-  std::string accessToken;  // of the last sign-in
-  Promise<void> signIn;
-  ChangeQueue signInQueue;  // sign-ins whose tokens are being stored
+  ChangeQueue signIns;
   Log& log = LkLogging::log("ZuAccountService");
 };
 
@@ -49,7 +45,7 @@ std::string ownAccountUrl() {
 /// Reads the stored profile. The coroutine holds the user until then.
 Promise<Value> storedProfileP(ZuUser& user) { co_return co_await user.userInfoP(); }
 
-/// Stores the tokens of the user who has this profile, and returns the user's id.
+/// Stores a user's profile and tokens, and returns the user's id.
 Promise<std::string> storeUserP(Value profile, std::string accessToken, std::string refreshToken) {
   const std::string urn = profile.isTable() ? profile.table()["id"].toText() : std::string();
   const std::string id = urn.substr(urn.size() < 32 ? 0 : urn.size() - 32);
@@ -57,49 +53,35 @@ Promise<std::string> storeUserP(Value profile, std::string accessToken, std::str
     co_return Outcome::error("info packet from Zu was missing user ID");
   State& state = State::current();
   state.log.info("token corresponds to user %s", id);
+  const DocumentStore::Opened documents = DocumentStore::open(id);
+  const Outcome stored =
+      co_await settled(documents.store->setServerValueP(UserFields::kType, id, profile.table()));
+  documents.close();
+  if (!stored.isData()) co_return stored;
+  // The tokens are stored last, so that a sign-in that fails leaves none.
   if (state.session) state.session->close();
   state.session = make<LkOAuth2Session>(id);
   // If the keychain fails, people can sign in all the same. The tokens then last until the program
   // ends.
   (void)co_await settled(state.session->storeTokensP(refreshToken, accessToken));
-  const DocumentStore::Opened documents = DocumentStore::open(id);
-  const Outcome stored =
-      co_await settled(documents.store->setServerValueP(UserFields::kType, id, profile.table()));
-  documents.close();
-  if (!stored.isData()) {
-    state.session->logoutP();
-    co_return stored;
-  }
   co_return id;
 }
 
-/// Completes a sign-in, and signs out everybody who isn't the current user after it.
-Promise<void> finishSignInP(unsigned number, Outcome profile, std::string accessToken,
-                            std::string refreshToken) {
-  State& state = State::current();
-  if (state.signIns != number) co_return;  // a later one counts
-  Outcome user = profile;
-  if (profile.isData()) user = co_await settled(storeUserP(profile[0], accessToken, refreshToken));
-  const Value before = LkPrefs::get(kCurrentUser);
-  const Value signedIn = user.isData() ? user[0] : Value();
-  const Value now = state.signIns == number ? signedIn : before;
-  LkPrefs::set(kCurrentUser, now);
-  for (const Value& other : {before, signedIn})
-    if (other.isText() && other != now) ZuUser::make(other.text())->logoutP();
-  co_await user;
-}
-
-Running<void> signInP(std::string accessToken, std::string refreshToken) {
-  State& state = State::current();
-  const unsigned mine = ++state.signIns;
+/// Signs in the user whose tokens these are, and signs out the previous one.
+Promise<void> signInP(std::string accessToken, std::string refreshToken) {
   // Only the service itself can say whose tokens these are.
   const HttpOptions options{.requestHeaders = {{"Authorization", "Bearer " + accessToken}},
                             .followRedirects = false};
   const Outcome profile =
       co_await settled(HxHttpClient::getP(ownAccountUrl(), options)
                            ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP));
-  co_await state.signInQueue.addP(
-      [=] { return finishSignInP(mine, profile, accessToken, refreshToken); });
+  Outcome user = profile;
+  if (profile.isData()) user = co_await settled(storeUserP(profile[0], accessToken, refreshToken));
+  const Value before = LkPrefs::get(kCurrentUser);
+  const Value now = user.isData() ? user[0] : Value();
+  LkPrefs::set(kCurrentUser, now);
+  if (before.isText() && before != now) ZuUser::make(before.text())->logoutP();
+  co_await user;
 }
 
 Promise<std::string, std::string> authUrlP() {
@@ -193,13 +175,7 @@ Running<void> ZuAccountService::storeNewIvqCredentialsP(const std::string& acces
                                                         const std::string& refreshToken) {
   State& state = State::current();
   state.log.info("new credentials have come");
-  // A login view may report the same tokens twice. A second sign-in would replace the first one,
-  // and so revoke them.
-  if (state.signIn && !state.signIn->isResolved() && state.accessToken == accessToken)
-    return state.signIn;
-  state.accessToken = accessToken;
-  state.signIn = signInP(accessToken, refreshToken);
-  return state.signIn;
+  return state.signIns.addP([=] { return signInP(accessToken, refreshToken); });
 }
 
 }  // namespace talvo

@@ -53,8 +53,7 @@ Promise<std::string> getCurrentUserAccessTokenP();
 Promise<std::string, std::string> getIvqAuthUrlP();
 std::string getIvqBaseUrl();
 /// Completes a sign-in: asks the service whose tokens these are, stores them, and makes that user
-/// the current one. If this fails, nobody is signed in. If another sign-in begins meanwhile, only
-/// that one counts. A previous user who isn't current any more is signed out.
+/// the current one. If this fails, nobody is signed in. A previous user is signed out.
 Running<void> storeNewIvqCredentialsP(const std::string& accessToken,
                                       const std::string& refreshToken);
 
