@@ -18,10 +18,6 @@ Promise<std::optional<std::string>> readP(std::string_view key);
 Running<void> writeP(std::string_view key, std::string_view value);
 Running<void> deleteP(std::string_view key);
 
-/// Deletes the secrets of users who aren't signed in. These remain if the app is killed during a
-/// sign-in or sign-out. Called once when the app starts, before anybody can sign in or out.
-void start();
-
 void addWorkerTo(ModuleRegistry& registry);
 
 }  // namespace LkKeychainService

@@ -1,7 +1,8 @@
 // People sign in and out at random, while the service answers late or never, their tokens expire or
 // are revoked, and the app is killed, which may damage their profiles on the disk. Whatever has
-// happened, the last sign-in or sign-out counts once the network works again, and the device has
-// tokens of nobody but the current user. No request is ever sent in the name of somebody else.
+// happened, the last sign-in or sign-out counts once the network works again. Unless the app was
+// killed, the device then has tokens of nobody but the current user. No request is ever sent in the
+// name of somebody else.
 //
 // If a seed fails, this prints its steps: TEST_SEEDS=7 build/dev/accounts_test
 // --gtest_filter='SignInHistories*'
@@ -9,7 +10,6 @@
 #include <cmath>
 #include <fstream>
 
-#include "accounts/LkKeychainService.h"
 #include "accounts/SignInFixture.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
@@ -35,7 +35,6 @@ struct SignInHistory {
     addModulesForAccountsTo(device->process().modules());
     device->process().provide(std::make_shared<ServiceAccess>(cloud.access()));
     TalZuSetup::setupCredentials();
-    LkKeychainService::start();
   }
   void end() {
     signIn = nullptr;
@@ -67,6 +66,7 @@ struct SignInHistory {
   bool isDamaged = false;
   /// Whether the result of the last sign-in is known. It isn't after a kill.
   bool isKnown = true;
+  bool wasKilled = false;
   /// The sign-outs, each with the refresh token that it has to end.
   std::vector<std::pair<Promise<std::string>, std::string>> signOuts;
 
@@ -97,6 +97,7 @@ struct SignInHistory {
 
   /// Kills the app and starts it again. Whoever is signed in at that moment stays signed in.
   void kill() {
+    wasKilled = true;
     if (signIn && !signIn->isResolved()) isKnown = false;
     const std::string user = currentUser();
     signIn = nullptr;
@@ -229,7 +230,7 @@ struct SignInHistory {
       if (!isVoid || !isDamaged) EXPECT_EQ(email->valueNow(), people[*wanted]);
     }
     for (const auto& [id, tokens] : device->keychain().entries)
-      EXPECT_TRUE(user && id == (*user)->id()) << "Tokens are left";
+      EXPECT_TRUE(wasKilled || (user && id == (*user)->id())) << "Tokens are left";
     for (const auto& [signedOut, token] : std::exchange(signOuts, {}))
       if (signedOut->outcome().isData()) EXPECT_FALSE(isGood(token)) << "A sign-in goes on";
   }

@@ -4,7 +4,6 @@
 #include <filesystem>
 
 #include "accounts/AccountsModules.h"
-#include "accounts/LkKeychainService.h"
 #include "accounts/TalZuSetup.h"
 #include "catalog/CatalogModules.h"
 #include "core/ModuleRegistry.h"
@@ -109,7 +108,6 @@ void Host::start() {
   NyConfiguration::start(switches);
   debugger_ = NyDebugger::start(process_);
   ModuleRegistry::beginThread();
-  LkKeychainService::start();
   TalZuSetup::setupCredentials();
 }
 
