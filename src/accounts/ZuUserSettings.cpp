@@ -29,7 +29,6 @@ struct State {
   std::map<std::string, Counts> downloaded;  // as last known, by catalog
   ChangeQueue pendingUploads;
   ChangeQueue registrations;
-  unsigned begunRegistrations = 0;
 };
 
 Log& log() { return LkLogging::log("ZuUser"); }
@@ -73,17 +72,18 @@ Promise<int64_t> numberP(ZuUser& user, const Field<int64_t>& field, int64_t othe
   });
 }
 
-// Registrations for push messages, by their URLs. The URL of one that couldn't be removed stays
-// stored.
+constexpr const char* kRegistration = "device_token";  // its URL
 
-constexpr const char* kToken = "device_token";
-constexpr const char* kOldTokens = "old_device_tokens";
-
-Promise<void> removeRegistrationP(ZuUser& user, std::string address) {
+/// Ends push messages to this device.
+Promise<void> removeRegistrationP(ZuUser& user) {
+  const Value address = derefOpt(co_await user.userInfoP(), "_localOnly", kRegistration);
+  if (!address.isText()) co_return;
   HttpOptions options = jsonOptions("DELETE");
   options.returnHttpErrorsAsData = true;
-  const ServiceAnswer answer = co_await settled(user.getP(ZuCatalogUrls::urlNow(address), options));
-  if (answer.isDeleted()) co_return;
+  const ServiceAnswer answer = co_await settled(user.getP(address.text(), options));
+  if (answer.isDeleted())
+    co_return co_await editUserP(
+        user, {{"_localOnly", Table{{kRegistration, Table{{"_delete", true}}}}}});
   // Perhaps this request has shown that the user's tokens are invalid.
   const Outcome token = co_await settled(user.session().getAccessTokenP());
   if (LkOAuth2Session::isWithoutTokens(token)) co_await Outcome::error("no_token");
@@ -93,49 +93,18 @@ Promise<void> removeRegistrationP(ZuUser& user, std::string address) {
   co_await Outcome::error("deleteDeviceToken: error deleting token from Zu status_code: " + code);
 }
 
-/// Removes all registrations except `kept`, and deletes their URLs.
-Running<void> removeOthersP(ZuUser& user, std::string kept) {
-  const Value document = co_await user.userInfoP();
-  std::vector<std::string> addresses;
-  auto add = [&](const Value& address) {
-    if (address.isText() && address != kept) addresses.emplace_back(address.text());
-  };
-  add(derefOpt(document, "_localOnly", kToken));
-  if (Value old = derefOpt(document, "_localOnly", kOldTokens); old.isTable())
-    for (auto [address, known] : old.table()) add(address);
-  auto edit = [&](const char* note, const Value& change, const Value& onlyWhile = {}) {
-    return Table{{"docType", UserFields::kType},
-                 {"docId", user.id()},
-                 {"overlay", Table{{"_localOnly", Table{{note, change}}}}},
-                 {"onlyWhile", onlyWhile}};
-  };
-  for (const std::string& address : addresses) {
-    co_await removeRegistrationP(user, address);
-    const Value gone = Table{{"_delete", true}};
-    // There may be a newer registration by now.
-    const Table isLatest{{"field", "_localOnly/" + std::string(kToken)}, {"value", address}};
-    co_await user.documents().applyOverlaysP(
-        Table::list({edit(kOldTokens, Table{{address, gone}}), edit(kToken, gone, isLatest)}));
-  }
-}
-
-/// Registers this device for push messages, with the data that the service asks for.
-Running<void> registerP(ZuUser& user, Table registration) {
+/// Registers this device for push messages, with the data that the service asks for. The earlier
+/// registration is removed first. Otherwise the URL of one that can't be removed would be lost, and
+/// the device would still get messages for a user who has signed out.
+Promise<void> registerP(ZuUser& user, Table registration) {
+  co_await removeRegistrationP(user);
   const ServiceAnswer answer =
       co_await user.putP(accountUrl(user) + "/devices",
                          LkJsonEncoder::encodeZuUploadJson(registration), jsonOptions("POST"));
   const Value address = answer.header("Location");
   if (answer.httpStatus != 201 || !address.isText())
     co_await Outcome::error(answer.body().toText());
-  // The new registration is stored first, with the old one beside it, so that signing out removes
-  // both.
-  const Value document = co_await user.userInfoP();
-  Table overlay{{kToken, address}};
-  if (Value old = derefOpt(document, "_localOnly", kToken); old.isText())
-    overlay.set(kOldTokens, Table{{old, true}});
-  co_await editUserP(user, {{"_localOnly", overlay}});
-  // A registration that can't be removed now is removed after the next one.
-  removeOthersP(user, address.toText());
+  co_await editUserP(user, {{"_localOnly", Table{{kRegistration, address}}}});
 }
 
 Promise<int64_t> addPendingP(ZuUser& user, std::string catalogId, int64_t added) {
@@ -290,22 +259,13 @@ Running<void> ZuUserSettings::registerDeviceTokenP(ZuUser& user, std::string_vie
   const Table registration{{"push_env", pushEnvironment},
                            {"app_id", appId},
                            {"device_token", LkStringUtils::convertToHex(token.toText())}};
-  State& state = user.state<State>();
-  state.begunRegistrations++;
-  return state.registrations.addP(
+  return user.state<State>().registrations.addP(
       [=, user = Ref(&user)] { return registerP(*user, registration); });
 }
 
 Running<void> ZuUserSettings::deleteDeviceTokenP(ZuUser& user) {
-  // Waits for registrations that are in progress, and repeats this if the host has asked for
-  // another one meanwhile.
-  unsigned before = 0;
-  do {
-    State& state = user.state<State>();
-    before = state.begunRegistrations;
-    co_await state.registrations.addP([] { return Promise<void>(Outcome::data(true)); });
-    co_await removeOthersP(user, "");
-  } while (user.state<State>().begunRegistrations != before);
+  return user.state<State>().registrations.addP(
+      [user = Ref(&user)] { return removeRegistrationP(*user); });
 }
 
 }  // namespace talvo

@@ -104,9 +104,10 @@ TEST_F(ZuUserSettingsTest, LeaveNoRegistrationForPushMessages) {
   };
   EXPECT_EQ(outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "token")), "data, true");
   cloud.faults().add({.method = "DELETE", .times = 1, .answer = HttpResponse{.status = 500}});
+  EXPECT_EQ(outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "next")),
+            "error, deleteDeviceToken: error deleting token from Zu status_code: 500");
   EXPECT_EQ(outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "next")), "data, true");
-  world.runFor(5);
-  EXPECT_EQ(registrations(), 2);
+  EXPECT_EQ(registrations(), 1);
   EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
   EXPECT_EQ(registrations(), 0);
   cloud.served().clear();
@@ -118,24 +119,6 @@ TEST_F(ZuUserSettingsTest, LeaveNoRegistrationForPushMessages) {
     registerDeviceTokenP(*user, "talvo", "production", "token");
   EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
   EXPECT_EQ(registrations(), 0);
-
-  // The service has moved since.
-  outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "token"));
-  int deletions = 0;
-  device.serve("https://api.example", [&](const HttpRequest& request) {
-    const HttpResponse answer = cloud.answer(request);
-    deletions += request.method == "DELETE" && answer.status == 204;
-    return answer;
-  });
-  world.network().fate = [](const HttpRequest& request) {
-    return originOf(request.url) == "https://api.example" ? sim::Network::Fate::arrives
-                                                          : sim::Network::Fate::requestLost;
-  };
-  LkPrefs::set("zuServerOverrideUrl", "https://api.example");
-  EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
-  EXPECT_EQ(deletions, 1);
-  world.network().fate = nullptr;
-  LkPrefs::set("zuServerOverrideUrl", {});
 
   // The device learns only now that the user's tokens are invalid.
   outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "token"));
