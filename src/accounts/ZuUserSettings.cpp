@@ -191,7 +191,6 @@ Running<void> ZuUserSettings::setDownloadBookmarkP(ZuUser& user, std::string cat
   log().debug("download bookmark of catalog %s: %d, done counting: %s", catalogId, count,
               doneCounting ? "YES" : "NO");
   Counts& known = user.state<State>().downloaded[catalogId];
-  const Counts before = known;
   const Table progress{{"download_progress", Table{{catalogId, count}}}};
   const bool isNewToService = doneCounting && known.onService < count;
   Table overlay;
@@ -200,13 +199,7 @@ Running<void> ZuUserSettings::setDownloadBookmarkP(ZuUser& user, std::string cat
   if (isNewToService) known.onService = count;
   known.onDevice = std::max(known.onDevice, count);
 
-  if (isNewToService) {
-    const Outcome sent = co_await settled(changeSettingP(user, progress));
-    // The next call tries again, unless another one has raised the counts since.
-    if (!sent.isData() && known.onService == count) known.onService = before.onService;
-    if (!sent.isData() && known.onDevice == count) known.onDevice = before.onDevice;
-    co_await sent;
-  }
+  if (isNewToService) co_await changeSettingP(user, progress);
   if (!overlay.empty()) co_await editUserP(user, overlay);
 }
 

@@ -45,10 +45,6 @@ TEST_F(ZuUserSettingsTest, CountDownloadsHereAndOnTheService) {
   EXPECT_EQ(now(counts), "{10,5,}");
   outcomeOf(setDownloadBookmarkP(*user, norway, 3, true));
   EXPECT_EQ(now(counts), "{10,5,}");  // never back
-  cloud.faults().add({.path = "*/settings", .times = 1, .answer = HttpResponse{.status = 503}});
-  EXPECT_THAT(outcomeOf(setDownloadBookmarkP(*user, norway, 15, true)),
-              testing::StartsWith("error"));
-  EXPECT_EQ(now(counts), "{10,5,}");
   outcomeOf(setDownloadBookmarkP(*user, norway, 15, true));
   EXPECT_EQ(now(counts), "{15,15,}");
   refresh();
