@@ -114,19 +114,8 @@ Promise<Table> authorizeProgressiveP(Ref<ZuUser> user, Table asset) {
 }  // namespace
 
 Behavior<bool, Value> HxZuVideoAuth::isReadyToPlayB(const Video& video) {
-  // The original may arrive on this device, or be deleted, at any time.
-  const Behavior<std::string> files =
-      video.docStore->docValueB("asset", video.assetId)->mapB([](const Table& asset) {
-        return std::string(originalFilePath.in(asset).value_or("")) + "\n" +
-               std::string(latestOriginalFilePath.in(asset).value_or(""));
-      });
-  const AnyBehavior localPath =
-      files
-          ->closingMapSwitchB([video](const Value&) {
-            return LkReactivePromiseBridge::promiseToBehavior(
-                video.originalDataPathP(video.assetId), {HxUnknown::value()});
-          })
-          ->filterB(&HxUnknown::isKnown, {HxUnknown::value()});
+  const AnyBehavior localPath = LkReactivePromiseBridge::promiseToBehavior(
+      video.originalDataPathP(video.assetId), {HxUnknown::value()});
   return Behavior<bool, Value>(localPath->closingMapSwitchB([docStore = video.docStore,
                                                              id = video.assetId](
                                                                 const Value& path) -> AnyBehavior {

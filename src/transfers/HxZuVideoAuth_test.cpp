@@ -56,7 +56,7 @@ TEST_F(HxZuVideoAuthTest, TellsWhetherItCanBePlayed) {
   setLinks({"/rels/master", "/rels/rendition_type/720p"});
   EXPECT_EQ(now(), R"(true {["360p"] = false,["720p"] = true,hls = false,["local"] = false,})");
   originalHere = "/photos/a film.mov";
-  edit("asset", 10, R"({_localOnly = {originalFilePath = "/photos/a film.mov"}})");
+  isReady = isReadyToPlayB(video());
   setLinks({});
   EXPECT_EQ(now(), R"(true {["360p"] = false,["720p"] = false,hls = false,["local"] = true,})");
   EXPECT_EQ(play(), R"(data, {auth_type = "none",url = "file:/photos/a%20film.mov",})");
