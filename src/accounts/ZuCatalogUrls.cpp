@@ -1,7 +1,6 @@
 #include "accounts/ZuCatalogUrls.h"
 
 #include "core/Universe.h"
-#include "kernel/NyUri.h"
 #include "service/ServiceAccess.h"
 #include "util/LkPrefs.h"
 #include "util/LkStringUtils.h"
@@ -31,13 +30,6 @@ std::string ZuCatalogUrls::catalogUrl(std::string_view catalogId) {
 std::string ZuCatalogUrls::checkForRelativeUrlAndAppendBase(std::string_view url,
                                                             std::string_view base) {
   return std::string(url.starts_with('/') ? base : "") + std::string(url);
-}
-
-std::string ZuCatalogUrls::urlNow(std::string_view url) {
-  constexpr std::string_view kApi = "/v1.0/";
-  // Other servers may keep files for the service. Their URLs stay as they are.
-  if (!NyUri(url).rawPath.starts_with(kApi)) return std::string(url);
-  return baseServerUrl() + std::string(url.substr(url.find(kApi)));
 }
 
 std::string ZuCatalogUrls::withId(std::string_view url, std::string_view placeholder,

@@ -19,8 +19,6 @@ std::string catalogUrl(std::string_view catalogId);
 /// Returns a URL from a response of the service in full: one that begins with "/" is appended to
 /// the base.
 std::string checkForRelativeUrlAndAppendBase(std::string_view url, std::string_view base);
-/// Updates a stored URL of the service, which may have moved to another address since.
-std::string urlNow(std::string_view url);
 /// Fills in a URL template from the service: replaces `placeholder`, such as "{revision_id}", by
 /// the id.
 std::string withId(std::string_view url, std::string_view placeholder, std::string_view id);

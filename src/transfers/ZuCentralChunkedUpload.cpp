@@ -3,7 +3,6 @@
 #include <charconv>
 
 #include "accounts/ServiceAnswer.h"
-#include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "core/LkTableUtils.h"
 #include "net/HxURI.h"
@@ -180,7 +179,7 @@ class Call final : public Object {
   }
 
   Promise<bool> pollP() {
-    const std::string url = ZuCatalogUrls::urlNow(*AssetFields::assemblyUrl.in(upload_->document));
+    const std::string url(*AssetFields::assemblyUrl.in(upload_->document));
     const ServiceAnswer answer = co_await upload_->putP(url, {}, withoutHeaders("HEAD"));
     if (answer.isRefusal()) co_return restartP(refusal(answer));
     co_return answer.httpStatus / 100 == 2;

@@ -146,21 +146,6 @@ TEST_F(SmallPartsTest, MayBePutTogetherAtARelativeAddress) {
   EXPECT_EQ(finish(), "start 1 2 finish HEAD ");
 }
 
-TEST_F(SmallPartsTest, EndWhereTheServiceHasMoved) {
-  importLarge(2500);
-  for (int i = 0; i < 4; i++) upload("asset", photo);
-  const Table asset = document("asset", photo);
-  ASSERT_TRUE(AssetFields::assemblyUrl.in(asset));
-  const std::string now = "https://api.example";
-  device.serve(now, [this](const HttpRequest& request) { return cloud.answer(request); });
-  world.network().fate = [now](const HttpRequest& request) {
-    return request.url.starts_with(now) ? sim::Network::Fate::arrives
-                                        : sim::Network::Fate::requestLost;
-  };
-  LkPrefs::set("zuServerOverrideUrl", now);
-  EXPECT_EQ(finish(), "start 1 2 finish ");
-}
-
 TEST_F(SmallPartsTest, EndWhenTheLinkComesBeforeTheAnswer) {
   importLarge(2500);
   world.network().fate = [toLose = 1](const HttpRequest& request) mutable {
