@@ -11,7 +11,6 @@
 #include "transfers/HxVideoTranscodingOptions.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/MissingPictures.h"
-#include "transfers/RefusedOriginals.h"
 #include "transfers/UploadSteps.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "transfers/ZuCentralChunkedUpload.h"
@@ -244,7 +243,6 @@ Promise<void> copyMasterP(Upload& upload) {
 /// Records that the service has the original.
 Promise<void> recordOriginalP(const Upload& upload, const std::string& url,
                               const std::string& path) {
-  RefusedOriginals::current().remove(upload.arguments.docId);
   auto recordP = [upload = Ref(&upload), url](const std::string& newPath) {
     Table overlay;
     original.zuUrl.set(overlay, linkPath(url));
@@ -284,7 +282,6 @@ HttpOptions optionsForOriginal(const Table& asset) {
 
 Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
   const Table& asset = upload.document;
-  const std::string& id = upload.arguments.docId;
   if (AssetPicture::isOriginalSent(asset)) co_return co_await Upload::idleP();
   if (copyMasterFrom.in(asset)) co_return co_await copyMasterP(upload);
   const auto stored = originalFilePath.in(asset);
@@ -298,15 +295,12 @@ Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
   }
 
   upload.nop = false;
-  RefusedOriginals& refused = RefusedOriginals::current();
-  if (!AssetPicture::isOriginalUnderWay(asset) && refused.isPausing(id)) co_return;
-
   // The device that imported the photo was lost, or lost its documents, before it had sent any
   // pictures.
   if (!thumbnail.md5.in(asset) && !thumbnailLink.href.in(asset)) {
     const Outcome made = co_await settled(makePicturesP(upload));
     if (made.isData()) co_return;  // the pictures are sent first
-    log().warn("There are no pictures of photo ID %s: %s", id, made.message());
+    log().warn("There are no pictures of photo ID %s: %s", upload.arguments.docId, made.message());
   }
 
   const std::string url = revisionUrl(upload, revisionFor(upload, Kind::file)) + "/master";
@@ -318,7 +312,6 @@ Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
   } else {
     options.dataFormat = HttpOptions::DataFormat::filePath;
     const ServiceAnswer answer = co_await upload.putP(url, path, options);
-    if (answer.httpStatus >= 400) refused.add(id);
     co_await filter201(answer, "original", url, path);
   }
   co_await recordOriginalP(upload, url, path);

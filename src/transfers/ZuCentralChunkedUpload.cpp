@@ -1,14 +1,16 @@
 #include "transfers/ZuCentralChunkedUpload.h"
 
+#include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "accounts/ServiceAnswer.h"
 #include "core/Format.h"
+#include "core/HxTimer.h"
 #include "core/LkTableUtils.h"
 #include "net/HxURI.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/diagnostics/HxLogger.h"
-#include "transfers/RefusedOriginals.h"
 #include "transfers/ZuCentralUploadUtils.h"
 #include "util/LkFileUtils.h"
 #include "util/LkJsonDecoder.h"
@@ -28,6 +30,34 @@ constexpr Field<std::string_view> kPartTemplate{"_localOnly", "chunkedUpload", "
 constexpr Field<std::string_view> kFinishHref{"_localOnly", "chunkedUpload", "finish_href"};
 constexpr Field<Table> kParts{"_localOnly", "chunkedUpload", "parts"};
 constexpr Field<double> kFileSize{"importSource", "fileSize"};
+
+/// The photos whose uploads the service has refused, and when to begin them again. The first retry
+/// follows at once, since the cause may be temporary. After that the pauses grow, up to an hour,
+/// because each retry sends the whole file.
+class Refusals final : public ModuleState {
+ public:
+  static Refusals& current() { return Universe::current().state<Refusals>(); }
+
+  void add(const std::string& photo) {
+    constexpr double kMinute = 60, kHour = 3600;
+    auto [found, isFirst] = pauses_.try_emplace(photo);
+    Pause& pause = found->second;
+    pause.begunAt = HxTimer::now();
+    if (!isFirst) pause.length = std::clamp(2 * pause.length, kMinute, kHour);
+  }
+  void remove(const std::string& photo) { pauses_.erase(photo); }
+  bool isPausing(const std::string& photo) const {
+    auto found = pauses_.find(photo);
+    return found != pauses_.end() && HxTimer::now() < found->second.begunAt + found->second.length;
+  }
+
+ private:
+  struct Pause {
+    double length = 0;
+    double begunAt = 0;
+  };
+  std::map<std::string, Pause> pauses_;
+};
 
 /// One call of `doChunkedUploadP`. It sends the next request and records its result in the asset.
 class Call final : public Object {
@@ -80,7 +110,7 @@ class Call final : public Object {
   }
   /// Makes the next call cancel this upload at the service, and the one after that start a new one.
   Promise<bool> restartP(const std::string& why) {
-    RefusedOriginals::current().add(upload_->arguments.docId);
+    Refusals::current().add(upload_->arguments.docId);
     return restartP(why, {});
   }
   Promise<bool> restartP(const std::string& why, Table overlay) {
@@ -107,6 +137,7 @@ class Call final : public Object {
   }
 
   Promise<bool> startP() {
+    if (Refusals::current().isPausing(upload_->arguments.docId)) co_return false;
     const std::string url = masterUrl_ + "/parts";
     const ServiceAnswer answer = co_await upload_->putP(url, {}, options_);
     if (answer.isRefusal()) co_return retryP(refusal(answer));
@@ -122,9 +153,6 @@ class Call final : public Object {
   }
 
   Promise<bool> sendPartP(size_t number, uint64_t start, uint64_t length) {
-    RefusedOriginals& refused = RefusedOriginals::current();
-    const std::string part = upload_->arguments.docId + "/" + std::to_string(number);
-    if (refused.isPausing(part)) co_return false;
     std::string link(*kPartTemplate.in(upload_->document));
     constexpr std::string_view kPlaceholder = "{part_number}";
     for (size_t at = 0; (at = link.find(kPlaceholder)) != link.npos;)
@@ -137,7 +165,6 @@ class Call final : public Object {
     options.requestHeaders.remove("X-Generate-Renditions");
     const ServiceAnswer answer = co_await upload_->putP(url, path_, options);
     if (answer.isRefusal()) co_return restartP(refusal(answer));
-    answer.httpStatus >= 400 ? refused.add(part) : refused.remove(part);
     const std::string name = "master part " + std::to_string(number);
     co_await ZuCentralUploadUtils::filter201(answer, name, url, path_);
     co_return recordPartP(number, start + length, answer.header("ETag"));
@@ -182,7 +209,9 @@ class Call final : public Object {
     const std::string url(*AssetFields::assemblyUrl.in(upload_->document));
     const ServiceAnswer answer = co_await upload_->putP(url, {}, withoutHeaders("HEAD"));
     if (answer.isRefusal()) co_return restartP(refusal(answer));
-    co_return answer.httpStatus / 100 == 2;
+    if (answer.httpStatus / 100 != 2) co_return false;
+    Refusals::current().remove(upload_->arguments.docId);
+    co_return true;
   }
 
   Promise<bool> abortP() {

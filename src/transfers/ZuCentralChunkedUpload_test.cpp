@@ -111,23 +111,19 @@ TEST_F(SmallPartsTest, CopesWithWhateverTheServiceAnswers) {
   }
 }
 
-TEST_F(SmallPartsTest, DontSendAllDayWhatTheServiceNeverTakes) {
-  for (auto [method, path, size, status] : {std::tuple{"PUT", "*/master", 900, 413},
-                                            {"PUT", "*/master", 900, 507},
-                                            {"PUT", "*/parts/*", 2500, 413},
-                                            {"PUT", "*/parts/*", 2500, 507},
-                                            {"POST", "*/parts/*", 2500, 413}}) {
-    SCOPED_TRACE(path + std::to_string(status));
+TEST_F(SmallPartsTest, DontBeginAnewAllDayWhatTheServiceNeverTakes) {
+  for (const char* method : {"PUT", "POST"}) {
+    SCOPED_TRACE(method);
     cloud.served().clear();
     const int fault = cloud.faults().add(
-        {.method = method, .path = path, .answer = HttpResponse{.status = status}});
-    importLarge(static_cast<size_t>(size));
+        {.method = method, .path = "*/parts/*", .answer = HttpResponse{.status = 413}});
+    importLarge(2500);
     for (int i = 0; i < 1000; i++) {
       upload("asset", photo);
       world.runFor(10);
     }
     size_t refusals = 0;
-    for (const cloud::Served& served : cloud.served()) refusals += served.status == status;
+    for (const cloud::Served& served : cloud.served()) refusals += served.status == 413;
     EXPECT_GT(refusals, 5);
     EXPECT_LT(refusals, 15);
     cloud.faults().remove(fault);
