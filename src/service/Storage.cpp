@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "core/Format.h"
+#include "util/HxDigest.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 
@@ -55,11 +55,10 @@ LkDatabaseSchema schema() {
   schema.addTable(
       "CREATE TABLE uploads( id TEXT PRIMARY KEY, catalog, asset, revision, type, isFinished )");
   schema.addIndex("CREATE INDEX uploads_asset ON uploads( catalog, asset )");
-  // Older databases also have a table "parts", with one file for each part.
+  // Some databases also have a table "uploadedParts", which isn't used any more.
   schema.addTable(
-      "CREATE TABLE uploadedParts( upload, number INTEGER, file, start INTEGER, size INTEGER, "
-      "PRIMARY KEY( upload, number ) )");
-  schema.addIndex("CREATE INDEX uploadedParts_file ON uploadedParts( file )");
+      "CREATE TABLE parts( upload, number INTEGER, file, PRIMARY KEY( upload, number ) )");
+  schema.addIndex("CREATE INDEX parts_file ON parts( file )");
   return schema;
 }
 
@@ -111,70 +110,25 @@ std::string Storage::write(const std::vector<SharedBytes>& pieces) {
 
 std::string Storage::store(std::string_view bytes) { return write({SharedBytes(bytes, nullptr)}); }
 
-SharedBytes Storage::open(const std::string& name) { return files_.map(pathOf(name)); }
-
-Storage::Part Storage::appendPart(const std::string& upload, std::string_view bytes) {
-  // If this fails, the contents of the file are unknown, and the next part starts another file.
-  auto known = growing_.extract(upload);
-  Growing growing = known ? std::move(known.mapped()) : Growing();
-  deleteLater(growing.file);  // unless the transaction refers to it
-  auto file = files_.openToAppend(pathOf(growing.file));
-  file->write(bytes);
-  file->sync();
-  if (growing.size == 0) files_.syncFolder(folder_);
-  Part part{.file = growing.file, .start = growing.size, .size = bytes.size()};
-  growing.digest.update(bytes);
-  growing.size += bytes.size();
-  growing_.emplace(upload, std::move(growing));
-  return part;
-}
-
-bool Storage::has(const Part& part) {
-  const auto file = files_.attributes(pathOf(part.file));
-  return file && file->size >= part.start + part.size;
-}
-
-SharedBytes Storage::open(const Part& part) {
-  auto file = std::make_shared<SharedBytes>(open(part.file));
-  return {file->view().substr(part.start, part.size), file};
-}
-
-std::string Storage::join(const std::string& upload, const std::vector<Part>& parts) {
-  // Even if this fails, nothing more is added to the file, because it may have two names by then.
-  if (const auto growing = growing_.extract(upload)) {
-    const auto& [file, size, digest] = growing.mapped();
-    uint64_t end = 0;
-    const bool isInOrder = std::ranges::all_of(parts, [&](const Part& part) {
-      return part.file == file && part.start == std::exchange(end, end + part.size);
-    });
-    if (isInOrder && end == size) {
-      const std::string name = digest.digest().hex;
-      deleteLater(name);  // unless the transaction refers to it
-      try {
-        files_.addName(pathOf(file), pathOf(name));  // it may exist with the same bytes
-        files_.syncFolder(folder_);
-        return name;
-      } catch (const DiskError&) {
-        // Some file systems can't do this. Copy the parts instead.
-      }
-    }
-  }
+std::string Storage::join(const std::vector<std::string>& names) {
   std::vector<SharedBytes> pieces;
-  for (const Part& part : parts) pieces.push_back(open(part));
+  for (const std::string& name : names) pieces.push_back(open(name));
   return write(pieces);
 }
+
+SharedBytes Storage::open(const std::string& name) { return files_.map(pathOf(name)); }
 
 void Storage::deleteBinaries(std::string_view catalog, std::optional<std::string_view> asset) {
   Values ids{catalog};
   if (asset) ids.push(*asset);
   const std::string theirs = asset ? " WHERE catalog = ?1 AND asset = ?2" : " WHERE catalog = ?1";
   const std::string uploads = "( SELECT id FROM uploads" + theirs + " )";
-  Table files = database_->gatherArrayOfArray(
-      "SELECT file FROM binaries" + theirs +
-          " UNION SELECT file FROM uploadedParts WHERE upload IN " + uploads,
-      ids);
+  Table files =
+      database_->gatherArrayOfArray("SELECT file FROM binaries" + theirs +
+                                        " UNION SELECT file FROM parts WHERE upload IN " + uploads,
+                                    ids);
   for (const Value& row : files.items()) deleteLater(row.table()[1].toText());
-  database_->exec("DELETE FROM uploadedParts WHERE upload IN " + uploads, ids);
+  database_->exec("DELETE FROM parts WHERE upload IN " + uploads, ids);
   for (const char* table : {"uploads", "binaries", "revisions"})
     database_->exec("DELETE FROM " + std::string(table) + theirs, ids);
 }
@@ -189,7 +143,7 @@ bool Storage::isReferenced(const std::string& name) {
   return database_
       ->exec(
           "SELECT 1 FROM binaries WHERE file = ?1 UNION ALL "
-          "SELECT 1 FROM uploadedParts WHERE file = ?1 LIMIT 1",
+          "SELECT 1 FROM parts WHERE file = ?1 LIMIT 1",
           name)
       .has_value();
 }
@@ -198,7 +152,6 @@ void Storage::deleteUnreferenced() noexcept {
   std::erase_if(toDelete_, [this](const std::string& name) {
     try {
       if (isReferenced(name)) return true;
-      std::erase_if(growing_, [&](const auto& each) { return each.second.file == name; });
       // After a restart, the list still has the files that were deleted last.
       if (files_.attributes(pathOf(name))) files_.remove(pathOf(name));
       return true;

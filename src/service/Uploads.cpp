@@ -11,10 +11,6 @@ std::string masterOf(const Exchange& exchange) {
   return exchange.path.substr(0, exchange.path.find("/parts"));
 }
 
-std::string tagOf(const Storage::Part& part) {
-  return part.file + "-" + std::to_string(part.start);
-}
-
 }  // namespace
 
 Uploads::Uploads(Storage& storage, Binaries& binaries, const std::string& url, Routes& routes)
@@ -47,31 +43,20 @@ Table Uploads::uploadOf(const Exchange& exchange) {
   return *upload;
 }
 
-std::optional<Storage::Part> Uploads::partOf(const std::string& upload, double number) {
+std::optional<std::string> Uploads::partOf(const std::string& upload, double number) {
   const auto row = storage_.database().exec(
-      "SELECT file, start, size FROM uploadedParts WHERE upload = ? AND number = ?", upload,
-      number);
-  if (!row) return std::nullopt;
-  Storage::Part part{.file = (*row)["file"].toText(),
-                     .start = static_cast<uint64_t>((*row)["start"].number()),
-                     .size = static_cast<uint64_t>((*row)["size"].number())};
-  if (!storage_.has(part)) return std::nullopt;
-  return part;
+      "SELECT file FROM parts WHERE upload = ? AND number = ?", upload, number);
+  return row ? std::optional((*row)["file"].toText()) : std::nullopt;
 }
 
 HttpResponse Uploads::putPart(const Exchange& exchange) {
   if (uploadOf(exchange)["isFinished"] == 1) refuseAsUnknown("The upload has ended");
   const std::string& upload = exchange.id("upload");
   int number = std::stoi(exchange.id("number"));
-  const std::string_view bytes = exchange.request.body.view();
-  auto part = partOf(upload, number);
-  if (!part || storage_.open(*part).view() != bytes) {
-    if (part) storage_.deleteLater(part->file);
-    part = storage_.appendPart(upload, bytes);
-    storage_.database().exec("INSERT OR REPLACE INTO uploadedParts VALUES( ?, ?, ?, ?, ? )", upload,
-                             number, part->file, part->start, part->size);
-  }
-  return emptyAnswer(201, {{"ETag", "\"" + tagOf(*part) + "\""}});
+  if (auto before = partOf(upload, number)) storage_.deleteLater(*before);
+  const std::string file = storage_.store(exchange.request.body.view());
+  storage_.database().exec("INSERT OR REPLACE INTO parts VALUES( ?, ?, ? )", upload, number, file);
+  return emptyAnswer(201, {{"ETag", "\"" + file + "\""}});
 }
 
 HttpResponse Uploads::finish(const Exchange& exchange) {
@@ -81,19 +66,19 @@ HttpResponse Uploads::finish(const Exchange& exchange) {
 
   Value parts = exchange.json()["parts"];
   if (!parts.isTable() || parts.table().empty()) refuseAsInvalid();
-  std::vector<Storage::Part> known;
+  std::vector<std::string> files;
   double last = 0;
   for (const Value& part : parts.table().items()) {
     if (!part.isTable() || !part.table()["part_number"].isNumber()) refuseAsInvalid();
     double number = part.table()["part_number"].number();
-    auto stored = partOf(exchange.id("upload"), number);
-    if (!stored || part.table()["etag"] != tagOf(*stored) || number <= last) refuseAsInvalid();
-    known.push_back(std::move(*stored));
+    auto file = partOf(exchange.id("upload"), number);
+    if (!file || part.table()["etag"] != *file || number <= last) refuseAsInvalid();
+    files.push_back(std::move(*file));
     last = number;
   }
   Document asset = binaries_.assetOf(exchange);
   binaries_.putMaster(exchange, std::move(asset), masterOf(exchange), upload["type"].toText(),
-                      storage_.join(exchange.id("upload"), known));
+                      storage_.join(files));
   deleteParts(exchange.id("upload"));
   storage_.database().exec("UPDATE uploads SET isFinished = 1 WHERE id = ?", exchange.id("upload"));
   return response;
@@ -108,7 +93,7 @@ HttpResponse Uploads::cancel(const Exchange& exchange) {
 
 void Uploads::deleteParts(const std::string& upload) {
   Table files = storage_.database().gatherArrayOfArray(
-      "DELETE FROM uploadedParts WHERE upload = ? RETURNING file", upload);
+      "DELETE FROM parts WHERE upload = ? RETURNING file", upload);
   for (const Value& row : files.items()) storage_.deleteLater(row.table()[1].toText());
 }
 

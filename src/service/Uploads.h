@@ -1,7 +1,7 @@
 #pragma once
 
-// Masters that are uploaded in parts, so that a large one survives interruptions. The ETag of a
-// part says where the part is stored, so it is valid as long as the part exists.
+// Masters that are uploaded in parts, so that a large one survives interruptions. Each part is a
+// file of its own until the client says that all are there. Its ETag is the name of this file.
 
 #include "service/Binaries.h"
 
@@ -19,7 +19,8 @@ class Uploads {
   /// Returns the database row of the upload that a request is about. Raises a Refusal if there is
   /// none.
   Table uploadOf(const Exchange& exchange);
-  std::optional<Storage::Part> partOf(const std::string& upload, double number);
+  /// Returns the file of a part; std::nullopt if the part hasn't arrived.
+  std::optional<std::string> partOf(const std::string& upload, double number);
   void deleteParts(const std::string& upload);
 
   Storage& storage_;

@@ -42,18 +42,11 @@ struct UploadsTest : ServiceFixture {
 
 TEST_F(UploadsTest, ComeOutRightHoweverTheirPartsCame) {
   constexpr size_t kPart = 1'000'000;
-  struct Case {
-    const char* steps;  // parts by number; "|" restarts the service
-    const char* result;
-    bool isCopied;
-    bool hasNoLinks = false;
-  };
-  const Case cases[] = {{"a1 b2 c3", "abc", false}, {"a1 a1 b2 a1 c3 b2", "abc", false},
-                        {"b2 a1", "ab", true},      {"a1 b2 c2", "ac", true},
-                        {"a1 b1", "b", true},       {"a1 | b2 c3", "abc", true},
-                        {"a1 b2 |", "ab", true},    {"a1 | b1", "b", false},
-                        {"a1 b2", "ab", true, true}};
-  for (const auto& [steps, result, isCopied, hasNoLinks] : cases) {
+  const std::pair<const char*, const char*> cases[] = {
+      // parts by number, where "|" restarts the service, and the result
+      {"a1 b2 c3", "abc"}, {"a1 a1 b2 a1 c3 b2", "abc"}, {"b2 a1", "ab"},   {"a1 b2 c2", "ac"},
+      {"a1 b1", "b"},      {"a1 | b2 c3", "abc"},        {"a1 b2 |", "ab"}, {"a1 a2", "aa"}};
+  for (const auto& [steps, result] : cases) {
     SCOPED_TRACE(steps);
     begin();
     for (const std::string& step : LkStringUtils::split(steps, " ")) {
@@ -63,9 +56,9 @@ TEST_F(UploadsTest, ComeOutRightHoweverTheirPartsCame) {
         EXPECT_TRUE(put(step[1] - '0', std::string(kPart, step[0])));
       }
     }
-    device.disk().faults = {.hasNoLinks = hasNoLinks, .room = kPart / 2};
-    EXPECT_EQ(finish(), !isCopied);
-    device.disk().faults = {.hasNoLinks = hasNoLinks};
+    device.disk().faults = {.room = kPart / 2};
+    EXPECT_FALSE(finish());
+    device.disk().faults = {};
     EXPECT_TRUE(finish());
     std::string whole;
     for (const char* each = result; *each; each++) whole += std::string(kPart, *each);
@@ -111,21 +104,6 @@ TEST_F(UploadsTest, GoOnWithTheConfirmedPartsWhicheverStepFails) {
     }
     EXPECT_GT(photo, 20);
   }
-}
-
-TEST_F(UploadsTest, CanBeRepeatedAfterAnEarlierReleaseHasDeletedTheirParts) {
-  const std::string folder = device.disk().root() + "/service/files/";
-  begin();
-  EXPECT_TRUE(put(1, "\xff\xd8\xff first "));
-  service->close();
-  for (const auto& file : device.disk().list(folder)) device.disk().remove(folder + file.name);
-  start();
-  EXPECT_TRUE(put(2, "second"));
-  EXPECT_FALSE(finish());
-  EXPECT_EQ(response.status, 400);  // a device repeats the upload only if it is refused
-  EXPECT_TRUE(put(1, "\xff\xd8\xff first "));
-  EXPECT_TRUE(finish());
-  EXPECT_EQ(master(), "\xff\xd8\xff first second");
 }
 
 TEST_F(UploadsTest, LeaveNoListOfDeletedFilesThatGrows) {
