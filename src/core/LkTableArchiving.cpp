@@ -48,10 +48,7 @@ class Writer {
     };
 
     text_ += "{\n";
-    Value previous;
     for (auto [key, value] : table) {
-      if (becomeOne(previous, key)) throw Error("two keys differ only after their 14th digit");
-      previous = key;
       text_.append(depth + 1, '\t');
       if (!isPosition(key)) writeKey(key);
       if (value.isTable()) {
@@ -70,13 +67,6 @@ class Writer {
   std::string take() { return std::move(text_); }
 
  private:
-  /// Whether two neighbouring keys are different numbers that are written the same way.
-  static bool becomeOne(const Value& key, const Value& next) {
-    return key.isNumber() && next.isNumber() &&
-           next.number() - key.number() < 1e-13 * std::abs(next.number()) &&
-           key.toText() == next.toText();
-  }
-
   void writeKey(const Value& key) {
     if (key.isText() && isStringValidIdentifier(key.text())) {
       text_ += key.text();

@@ -25,8 +25,7 @@ namespace talvo::LkTableArchiving {
 inline constexpr int kDeepest = 200;
 
 /// Returns the table as text. Numbers keep 14 digits. Raises the Error "table not simple" if the
-/// table holds a function or an object, or holds the same table twice. Also raises an Error if two
-/// keys differ only after their 14th digit.
+/// table holds a function or an object, or holds the same table twice.
 std::string simpleTableToChunkString(const Table& table);
 
 /// Returns any value as text for logs. A table that can be archived is shown with its contents; all

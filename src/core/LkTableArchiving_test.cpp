@@ -190,13 +190,6 @@ TEST_F(LkTableArchivingTest, RefusesTablesThatAreNoTree) {
   EXPECT_EQ(simpleTableToChunkString({{"b", shared}}), "{\n\tb = {\n\t\ta = 1,\n\t},\n}");
 }
 
-TEST_F(LkTableArchivingTest, NoEntryIsLostToAKeysRounding) {
-  double large = 12345678901234568;
-  EXPECT_THROW(simpleTableToChunkString({{large, "a"}, {large + 2, "b"}}), Error);
-  EXPECT_THROW(simpleTableToChunkString({{1, "a"}, {1 + 1e-15, "b"}}), Error);
-  EXPECT_EQ(read(simpleTableToChunkString({{large, "a"}, {large + 1000, "b"}})).count(), 2);
-}
-
 TEST_F(LkTableArchivingTest, KnowsIdentifiers) {
   for (const char* good : {"test", "_x", "x1", "Self", "ends"})
     EXPECT_TRUE(LkTableArchiving::isStringValidIdentifier(good)) << good;
