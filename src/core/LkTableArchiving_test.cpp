@@ -15,6 +15,7 @@ namespace {
 using namespace std::string_literals;
 using LkTableArchiving::simpleTableFromChunkString;
 using LkTableArchiving::simpleTableToChunkString;
+using testing::Contains;
 using testing::HasSubstr;
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
@@ -185,6 +186,7 @@ TEST_F(LkTableArchivingTest, RefusesTablesThatAreNoTree) {
                           {{"a", 1}, {"u", HxUnknown::value()}}};
   for (const Table& table : tables)
     EXPECT_EQ(errorOf([&] { simpleTableToChunkString(table); }), "table not simple");
+  EXPECT_THAT(device.printed(), Contains("Error: table not simple").Times(std::size(tables)));
   selfish.set("inner", {});
   // This table is also referenced elsewhere, but it occurs only once here.
   EXPECT_EQ(simpleTableToChunkString({{"b", shared}}), "{\n\tb = {\n\t\ta = 1,\n\t},\n}");
