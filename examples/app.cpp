@@ -43,9 +43,7 @@ Running<void> useP(Ref<HxModels> models, std::string pictures) {
   if (!ZuAccountService::getCurrentUserId())
     co_await SignIn::signUpP("ada@example.com", "secret", "Ada", "Example");
   const std::string userId = *ZuAccountService::getCurrentUserId();
-  std::optional<std::string> found = TalZuAccountService::defaultCatalog();
-  if (!found) found = co_await SignIn::findLibraryP();  // the network broke off during the sign-in
-  const std::string libraryId = found.value();
+  const std::string libraryId = *TalZuAccountService::defaultCatalog();
 
   // An app keeps two things open all the time: the errors that its user has to know of, and the
   // permission to load the pictures of a grid.

@@ -8,6 +8,7 @@
 #include "core/Contains.h"
 #include "core/Error.h"
 #include "core/Literals.h"
+#include "core/LkLuaUtils.h"
 
 namespace talvo::LkTableArchiving {
 
@@ -37,8 +38,9 @@ bool isReserved(std::string_view name) noexcept {
 
 class Writer {
  public:
-  void write(const Table& table, int depth = 0) {
-    if (depth == kDeepest) throw Error("table nested too deep to be archived");
+  /// Returns false if the table can't be written. `take` is of no use then.
+  bool write(const Table& table, int depth = 0) {
+    if (depth == kDeepest) return false;
     // The keys 1, 2, ... aren't written, up to the first whose value is missing or false.
     Args items = table.items();
     auto positions = std::ranges::find_if_not(items, &Value::isTrue) - items.begin();
@@ -48,35 +50,25 @@ class Writer {
     };
 
     text_ += "{\n";
-    Value previous;
     for (auto [key, value] : table) {
-      if (becomeOne(previous, key)) throw Error("two keys differ only after their 14th digit");
-      previous = key;
       text_.append(depth + 1, '\t');
       if (!isPosition(key)) writeKey(key);
       if (value.isTable()) {
-        checkFirstOccurrence(value);
-        write(value.table(), depth + 1);
+        if (!isFirstOccurrence(value) || !write(value.table(), depth + 1)) return false;
       } else if (value.kind() < Value::Kind::table) {
         Literals::append(text_, value);
       } else {
-        refuse();
+        return false;
       }
       text_ += ",\n";
     }
     text_.append(depth, '\t') += '}';
+    return true;
   }
 
   std::string take() { return std::move(text_); }
 
  private:
-  /// Whether two neighbouring keys are different numbers that are written the same way.
-  static bool becomeOne(const Value& key, const Value& next) {
-    return key.isNumber() && next.isNumber() &&
-           next.number() - key.number() < 1e-13 * std::abs(next.number()) &&
-           key.toText() == next.toText();
-  }
-
   void writeKey(const Value& key) {
     if (key.isText() && isStringValidIdentifier(key.text())) {
       text_ += key.text();
@@ -88,12 +80,10 @@ class Writer {
     text_ += " = ";
   }
 
-  void checkFirstOccurrence(const Value& table) {
+  bool isFirstOccurrence(const Value& table) {
     // A table can only occur twice if it has more than one reference.
-    if (table.identity()->references() > 1 && !seen_.insert(table.identity()).second) refuse();
+    return table.identity()->references() == 1 || seen_.insert(table.identity()).second;
   }
-
-  [[noreturn]] static void refuse() { throw Error("table not simple"); }
 
   std::string text_;
   std::unordered_set<const Counted*> seen_;
@@ -187,19 +177,13 @@ class Reader {
 
 std::string simpleTableToChunkString(const Table& table) {
   Writer writer;
-  writer.write(table);
+  LkLuaUtils::assertft(writer.write(table), "table not simple");
   return writer.take();
 }
 
 std::string textOf(const Value& value) {
-  if (value.isTable()) {
-    try {
-      return simpleTableToChunkString(value.table());
-    } catch (const Error&) {
-      // It holds functions or objects, or one table twice.
-    }
-  }
-  return value.toText();
+  Writer writer;
+  return value.isTable() && writer.write(value.table()) ? writer.take() : value.toText();
 }
 
 Outcome simpleTableFromChunkString(std::string_view text) {

@@ -24,9 +24,9 @@ namespace talvo::LkTableArchiving {
 /// How deep tables may be nested. Writing and reading fail for deeper ones.
 inline constexpr int kDeepest = 200;
 
-/// Returns the table as text. Numbers keep 14 digits. Raises the Error "table not simple" if the
-/// table holds a function or an object, or holds the same table twice. Also raises an Error if two
-/// keys differ only after their 14th digit.
+/// Returns the table as text. Numbers keep 14 digits. Prints a stack trace to the console and
+/// raises the Error "table not simple" if the table holds a function or an object, holds the same
+/// table twice, or is nested too deep.
 std::string simpleTableToChunkString(const Table& table);
 
 /// Returns any value as text for logs. A table that can be archived is shown with its contents; all

@@ -15,6 +15,7 @@ namespace {
 using namespace std::string_literals;
 using LkTableArchiving::simpleTableFromChunkString;
 using LkTableArchiving::simpleTableToChunkString;
+using testing::Contains;
 using testing::HasSubstr;
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
@@ -185,16 +186,10 @@ TEST_F(LkTableArchivingTest, RefusesTablesThatAreNoTree) {
                           {{"a", 1}, {"u", HxUnknown::value()}}};
   for (const Table& table : tables)
     EXPECT_EQ(errorOf([&] { simpleTableToChunkString(table); }), "table not simple");
+  EXPECT_THAT(device.printed(), Contains("Error: table not simple").Times(std::size(tables)));
   selfish.set("inner", {});
   // This table is also referenced elsewhere, but it occurs only once here.
   EXPECT_EQ(simpleTableToChunkString({{"b", shared}}), "{\n\tb = {\n\t\ta = 1,\n\t},\n}");
-}
-
-TEST_F(LkTableArchivingTest, NoEntryIsLostToAKeysRounding) {
-  double large = 12345678901234568;
-  EXPECT_THROW(simpleTableToChunkString({{large, "a"}, {large + 2, "b"}}), Error);
-  EXPECT_THROW(simpleTableToChunkString({{1, "a"}, {1 + 1e-15, "b"}}), Error);
-  EXPECT_EQ(read(simpleTableToChunkString({{large, "a"}, {large + 1000, "b"}})).count(), 2);
 }
 
 TEST_F(LkTableArchivingTest, KnowsIdentifiers) {

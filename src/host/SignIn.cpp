@@ -4,9 +4,6 @@
 #include "accounts/LoginView.h"
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuAccountService.h"
-#include "catalog/ZuCatalogList.h"
-#include "documents/UserFields.h"
-#include "models/AskAgain.h"
 #include "models/TalLoginService.h"
 #include "models/TalZuAccountService.h"
 #include "net/HxHttpClient.h"
@@ -66,13 +63,10 @@ class Form final : public LoginView {
   void modifyAnchorInWebView(const std::string&) override {}
   void reload() override {}
   void createAndShowAlertView(const Alert& alert) override { fail(alert.message); }
-  void loginFailed() override {
-    if (!ZuAccountService::getCurrentUserId()) return fail("Nobody has signed in");
-    // Only the first library of the new account is missing.
-    loginSucceeded(true, {});
-  }
-  void loginSucceeded(bool isNewAccount, const std::optional<std::string>&) override {
-    end(Outcome::data(Table{{"isNewAccount", isNewAccount}}));
+  void loginFailed() override { fail("The sign-in broke off; call signOut(), and try again"); }
+  void loginSucceeded(bool isNewAccount, const std::optional<std::string>& libraryId) override {
+    end(Outcome::data(Table{{"isNewAccount", isNewAccount},
+                            {"libraryId", libraryId ? Value(*libraryId) : Value()}}));
   }
   void receiveHasValidLogin(bool, const std::optional<std::string>&) override {}
 
@@ -139,18 +133,14 @@ AnyPromise sendFormP(const char* setter, const SignIn::Question& ask,
   return make<Form>(setter, [=] { return fieldsP(ask, fields); })->sendP();
 }
 
-struct State final : ModuleState {
-  void releaseObjects() override { search.clear(); }
-  ActionSlot search;  // for the user's library
-};
-
-/// Adds the library to the result of a sign-in. If the service doesn't answer, the search goes on,
-/// and the library is missing in the result.
-Promise<Table> withLibraryP(Table signedIn) {
-  const Outcome found = co_await settled(SignIn::findLibraryP());
-  if (!found.isData()) SignIn::keepFindingLibrary();
+/// Looks for the user's library if none has been opened on this device yet, as an app does.
+Promise<Table> chooseLibraryP(Table signedIn) {
+  if (TalZuAccountService::defaultCatalog()) co_return signedIn;
+  const Outcome found = co_await settled(TalZuAccountService::findCatalogToSwitchToP());
+  if (!found.isData() || !found[0].isText()) co_return signedIn;
+  TalZuAccountService::saveDefaultCatalog(found[0].text());
   Table result = signedIn.copy();
-  result.set("libraryId", found.isData() ? found[0] : Value());
+  result.set("libraryId", found[0]);
   co_return result;
 }
 
@@ -162,38 +152,13 @@ AnyPromise SignIn::signUpP(const Text& email, const Text& password, const Text& 
                    {{"username", kEmail, email},
                     {"password", "Password", password, true},
                     {"first_name", "First name", firstName},
-                    {"last_name", "Last name", lastName}})
-      ->mapDataP(withLibraryP);
+                    {"last_name", "Last name", lastName}});
 }
 
 AnyPromise SignIn::signInP(const Text& email, const Text& password, const Question& ask) {
   return sendFormP("setZorvaLoginFormSubmitUrl", ask,
                    {{"username", kEmail, email}, {"password", "Password", password, true}})
-      ->mapDataP(withLibraryP);
-}
-
-Promise<std::optional<std::string>> SignIn::findLibraryP() {
-  const auto user = ZuAccountService::currentUser();
-  if (!user) co_return std::nullopt;
-  const std::optional<std::string> known = TalZuAccountService::defaultCatalog();
-  if (known) {
-    const Outcome access = co_await settled(ZuCatalogList::canAccessP(**user, *known));
-    if (access[0] != false || access[1] == "forceUpdate") co_return known;
-  }
-  const Table profile = (co_await (*user)->userInfoP()).tableOrEmpty();
-  if (UserFields::status.in(profile) == "created")
-    (void)co_await TalLoginService::makeFirstLibraryP(*user);
-  const Value found = co_await TalZuAccountService::findCatalogToSwitchToP();
-  // Somebody else may have signed in meanwhile, or chosen a library.
-  const bool isWanted = ZuAccountService::getCurrentUserId() == (*user)->id() &&
-                        TalZuAccountService::defaultCatalog() == known;
-  if (isWanted && found.isText()) TalZuAccountService::saveDefaultCatalog(found.text());
-  co_return TalZuAccountService::defaultCatalog();
-}
-
-void SignIn::keepFindingLibrary() {
-  const Promise<Value> found = askAgainP([] { return findLibraryP(); });
-  found->whenResolvedDo([] {})->attachTo(Universe::current().state<State>().search);
+      ->mapDataP(chooseLibraryP);
 }
 
 std::vector<Described<Value>> SignIn::commands(const Question& ask) {

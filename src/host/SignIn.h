@@ -16,24 +16,14 @@ using Question = std::function<Promise<std::string>(const std::string& text, boo
 using Text = std::optional<std::string>;
 
 /// Creates an account with a first library, and signs in. Resolves with a table that has the
-/// library's id as `libraryId`; absent if the service stops answering after the sign-in. Fails if
-/// somebody is signed in already. Missing arguments are asked for with `ask`; without `ask`, none
-/// may be missing.
+/// library's id as `libraryId`. Fails if somebody is signed in already. Missing arguments are asked
+/// for with `ask`; without `ask`, none may be missing.
 AnyPromise signUpP(const Text& email, const Text& password, const Text& firstName,
                    const Text& lastName, const Question& ask = {});
 
-/// Signs in with an account that exists, and finds its library. The arguments and the result are
-/// those of `signUpP`.
+/// Signs in with an account that exists, and finds its library if this device has opened none yet
+/// (TalZuAccountService::defaultCatalog). The arguments are those of `signUpP`.
 AnyPromise signInP(const Text& email, const Text& password, const Question& ask = {});
-
-/// Returns the id of the library to open for the user who is signed in, and saves it
-/// (TalZuAccountService::defaultCatalog). This is the saved one, unless it was deleted or isn't
-/// shared with the user any more; then, and if none is saved, one of the user's own. Creates the
-/// first library of a new account if the network broke off during the sign-up. Absent if there is
-/// no library. Fails if none is saved and the service can't be reached.
-Promise<std::optional<std::string>> findLibraryP();
-/// Calls `findLibraryP` in the background until it succeeds. `talvo` does this when it starts.
-void keepFindingLibrary();
 
 /// Returns the functions `signIn`, `signUp`, `signOut` and `resetPassword` for the prompt.
 std::vector<Described<Value>> commands(const Question& ask);

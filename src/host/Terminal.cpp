@@ -61,7 +61,7 @@ Terminal::~Terminal() {
 }
 
 /// Runs on a thread of its own. Ends the program if the main thread hasn't reacted to Ctrl-C for
-/// three seconds, for example because it waits for a disk that doesn't answer.
+/// three seconds, for example because a script matches a pattern that takes for ever.
 void Terminal::watch() const {
   auto isEndWanted = [] {
     sigset_t waiting;

@@ -210,7 +210,6 @@ int runInput(Terminal& terminal, Universe& universe, const Arguments& arguments,
   auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
   auto loading = LibraryCommands::enablePictureLoading(*models);
   auto failures = LibraryCommands::printErrors(print);
-  SignIn::keepFindingLibrary();
   auto prompt = make<Prompt>(Prompt::Setup{
       .makers = Models::list(),
       .models = models,

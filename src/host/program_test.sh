@@ -205,15 +205,6 @@ expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "
 expect 1 "Password is missing, and there is no terminal to ask for it" -e 'signIn("ben@example.com")'
 expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount)'
 
-# A start finds the library, also if the sign-in broke off before that, or if the last one is gone.
-id=$("$talvo" --data data -e 'open("TalZuAccountService.appStateModel").value.defaultCatalogId')
-for change in '/CurrentCatalogFor/d' "s/$id/${id//[0-9]/a}/"; do
-  sed -i "$change" data/Preferences/preferences.hxprefs
-  echo 'local id, account = ..., open "TalZuAccountService.appStateModel"
-  wait(function() return account.value.defaultCatalogId == id end) print "found"' >library.lua
-  expect 0 "found" library.lua "$id"
-done
-
 # It says so when the service doesn't know the sign-in any more.
 mv data/service forgotten
 echo 'local account = open "TalZuAccountService.appStateModel"

@@ -11,36 +11,15 @@ namespace {
 
 constexpr const char* kChanged = "LkPrefsImp_userDefaultsDidChange";
 
-LkPrefsImpFile& file() { return Universe::current().process().shared<LkPrefsImpFile>(); }
+LkPrefsImpFile& store() { return Universe::current().process().shared<LkPrefsImpFile>(); }
 
-void notifyAll() { LkSystemNotifications::broadcast(Universe::current().process(), kChanged); }
-
-struct Recovery final : ModuleState {
-  bool isDue = false;
-};
-
-/// If the file couldn't be written, makes this thread try again every few seconds until it
-/// succeeds.
-void recoverLater() {
-  constexpr double kPause = 5;  // seconds
-  bool& isDue = Universe::current().state<Recovery>().isDue;
-  if (isDue || file().isCurrent()) return;
-  try {
-    HxTimer::afterDelayDo(kPause, [&isDue] {
-      isDue = false;
-      if (file().isCurrent()) return;  // another thread has succeeded
-      if (file().recover()) notifyAll();
-      recoverLater();
-    });
-    isDue = true;
-  } catch (const Error&) {
-    // The thread is ending.
-  }
-}
-
-LkPrefsImpFile& store() {
-  recoverLater();
-  return file();
+/// Tries again every few seconds until the file can be written, for example because the disk was
+/// full.
+void saveLater() {
+  constexpr double kPause = 5;
+  HxTimer::afterDelayDo(kPause, [] {
+    if (!store().save()) saveLater();
+  });
 }
 
 /// This thread's behaviours for each key. They only exist while they are in use.
@@ -60,9 +39,10 @@ struct Mirrors final : ModuleState {
 Value exchange(std::string_view key, const Value& value) {
   Value previous = value;
   if (store().getValue(key) != value) {
+    const bool wasSaved = store().isSaved();
     previous = store().setValue(key, value);
-    recoverLater();
-    notifyAll();
+    if (wasSaved && !store().isSaved()) saveLater();
+    LkSystemNotifications::broadcast(Universe::current().process(), kChanged);
   }
   if (Ref<VariableNode> mirror = Mirrors::current().byKey.find(key)) mirror->set(value);
   return previous;

@@ -10,15 +10,14 @@ namespace talvo {
 
 using LkPathUtils::child;
 
+namespace {
+void report(const std::string& message) { LkLogging::log("LkPrefs").error(message); }
+}  // namespace
+
 LkPrefsImpFile::LkPrefsImpFile()
     : folder_(child(LkPathUtils::getStandardFilePath("zorvaAppData"), "Preferences")),
       file_(child(folder_, "preferences.hxprefs")) {
   read();
-  isCurrent_ = isRead_;
-}
-
-void LkPrefsImpFile::report(const std::string& message) {
-  if (reported_.insert(message).second) LkLogging::log("LkPrefs").error(message);
 }
 
 void LkPrefsImpFile::read() {
@@ -67,15 +66,14 @@ Value LkPrefsImpFile::setValue(std::string_view key, const Value& value) {
   }
   if (!isRead_) read();
   if (!isRead_) putAside();
-  isCurrent_ = isRead_ && write();
+  isSaved_ = isRead_ && write();
   return previous;
 }
 
-bool LkPrefsImpFile::recover() {
+bool LkPrefsImpFile::save() {
   Lock writing(writing_);
-  if (isCurrent_) return true;
-  if (!isRead_) read();
-  return isCurrent_ = isRead_ && write();
+  if (!isSaved_ && isRead_) isSaved_ = write();
+  return isSaved_;
 }
 
 bool LkPrefsImpFile::write() {
@@ -87,11 +85,7 @@ bool LkPrefsImpFile::write() {
   Outcome written = LkFileUtils::mkdir(folder_);
   if (written.isData())
     written = LkFileUtils::replaceFile(file_, LkTableArchiving::simpleTableToChunkString(table));
-  if (written.isData()) {
-    reported_.clear();
-  } else {
-    report("Preferences aren't saved: " + written.message());
-  }
+  if (!written.isData() && isSaved_) report("Preferences aren't saved: " + written.message());
   return written.isData();
 }
 

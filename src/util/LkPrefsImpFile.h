@@ -13,12 +13,11 @@
 //   }
 //
 // A file that can't be read is renamed and kept, never overwritten. If the file can't be written,
-// changes stay in memory until `recover` or a later change succeeds in writing it. Both problems
-// are logged.
+// changes stay in memory until `save` or a later change succeeds in writing it. Both problems are
+// logged.
 
 #include <atomic>
 #include <map>
-#include <set>
 #include <string>
 
 #include "core/Mutex.h"
@@ -36,24 +35,21 @@ class LkPrefsImpFile {
   /// for a table, a function or an object.
   Value setValue(std::string_view key, const Value& value);
 
-  /// Returns whether the file was read successfully and contains all changes since.
-  bool isCurrent() const noexcept { return isCurrent_; }
-  /// Tries again to read and write the file. Returns whether it is up to date now.
-  bool recover();
+  /// Returns whether the file contains all changes.
+  bool isSaved() const noexcept { return isSaved_; }
+  /// Tries again to write the file if that failed. Returns whether it contains all changes now.
+  bool save();
 
  private:
   void read() REQUIRES(writing_);
   void putAside() REQUIRES(writing_);
   bool write() REQUIRES(writing_);
-  void report(const std::string& message) REQUIRES(writing_);
 
   const std::string folder_;
   const std::string file_;
   Mutex writing_;  // held while the file is read or written, and while a value is changed
   bool isRead_ GUARDED_BY(writing_) = false;
-  std::atomic<bool> isCurrent_ = false;
-  // Messages since the last success, to log each only once.
-  std::set<std::string> reported_ GUARDED_BY(writing_);
+  std::atomic<bool> isSaved_ = true;
   mutable Mutex mutex_;
   std::map<std::string, PlainValues, std::less<>> values_ GUARDED_BY(mutex_);
 };

@@ -116,7 +116,7 @@ TEST_F(LkPrefsTest, ADiskThatRecoversLosesNothing) {
   EXPECT_EQ(stored(), "data, {\n\tsize = 8,\n\ttheme = \"light\",\n\tuser = \"ada\",\n}");
 }
 
-TEST_F(LkPrefsTest, SavesAndReadsByItselfOnceTheDiskWorks) {
+TEST_F(LkPrefsTest, SavesByItselfOnceTheDiskHasRoom) {
   LkPrefs::set("user", "ada");
   device.disk().faults = {.room = 0};
   LkPrefs::set("user", {});
@@ -125,17 +125,6 @@ TEST_F(LkPrefsTest, SavesAndReadsByItselfOnceTheDiskWorks) {
   device.disk().faults = {};
   world.runFor(20);
   EXPECT_EQ(valueAfterRestart("user"), "nil") << "nobody is signed in again";
-
-  LkPrefs::set("theme", "dark");
-  device.disk().faults = {.worksFor = 0};
-  afterRestart([&](auto&) {
-    Behavior theme = LkPrefs::prefB("theme");
-    world.runFor(20);
-    EXPECT_EQ(theme->valueNow(), Value());
-    device.disk().faults = {};
-    world.runFor(20);
-    EXPECT_EQ(theme->valueNow(), "dark");
-  });
 }
 
 TEST_F(LkPrefsTest, AKilledProcessLeavesTheOldOrTheNewValue) {

@@ -1,6 +1,7 @@
 #include "util/LkUndoManager.h"
 
 #include <optional>
+#include <ranges>
 #include <vector>
 
 namespace talvo {
@@ -14,13 +15,12 @@ class Transaction {
 
   void add(std::function<void()> undo, std::function<void()> redo) {
     changes_.push_back({std::move(undo), std::move(redo)});
-    made_++;
   }
-  void undo() {
-    for (; made_ > 0; made_--) changes_[made_ - 1].undo();
+  void undo() const {
+    for (const Change& change : std::views::reverse(changes_)) change.undo();
   }
-  void redo() {
-    for (; made_ < changes_.size(); made_++) changes_[made_].redo();
+  void redo() const {
+    for (const Change& change : changes_) change.redo();
   }
 
  private:
@@ -30,7 +30,6 @@ class Transaction {
   };
   std::string name_;
   std::vector<Change> changes_;
-  size_t made_ = 0;  // number of changes that haven't been undone
 };
 
 struct UndoManager final : ModuleState {
@@ -61,22 +60,16 @@ struct UndoManager final : ModuleState {
                   active->name() + "\" is active");
   }
 
-  /// Runs `undo` or `redo` for the last transaction in `from`, and moves it to `to` if that
-  /// succeeds.
-  void move(Stack& from, Stack& to, void (Transaction::*run)(), const char* operation) {
+  /// Runs `undo` or `redo` for the last transaction in `from`, and moves it to `to`.
+  void move(Stack& from, Stack& to, void (Transaction::*run)() const, const char* operation) {
     checkIsInactive(operation);
     if (from.empty())
       throw Error(std::string("LkUndoManager.") + operation + ": there is nothing to " + operation);
-    // Remove the transaction first, since its functions may use this manager.
+    // Remove the transaction first, since its functions may use this manager, or fail.
     Transaction transaction = std::move(from.back());
     from.pop_back();
-    try {
-      (transaction.*run)();
-    } catch (...) {
-      from.push_back(std::move(transaction));
-      updateFlags();
-      throw;
-    }
+    updateFlags();
+    (transaction.*run)();
     to.push_back(std::move(transaction));
     updateFlags();
   }

@@ -30,8 +30,8 @@ void rollback();
 bool isTransactionActive();
 
 /// Undoes the latest transaction, beginning with its last change. Raises an Error if there is none.
-/// If one of its functions raises an error, `undo` passes the error on, and the next call continues
-/// with the same function.
+/// If one of its functions raises an error, `undo` passes the error on, and forgets the
+/// transaction.
 void undo();
 /// Repeats the transaction that was undone last. Errors are handled as in `undo`.
 void redo();

@@ -66,35 +66,19 @@ TEST_F(LkUndoManagerTest, ANewTransactionLeavesWhatCanBeRedone) {
   EXPECT_EQ(offered(), "");
 }
 
-TEST_F(LkUndoManagerTest, GoesOnWhereAFunctionFailed) {
-  int failures = 0;
-  std::string log;
-  auto change = [&](char letter) {
-    auto run = [&, letter] {
-      if (letter == 'b' && failures-- > 0) throw Error("The disk is full.");
-      log += letter;
-    };
-    addUndoRedoFunctions(run, run);
-  };
+TEST_F(LkUndoManagerTest, ForgetsATransactionThatFails) {
+  auto fail = [] { throw Error("The disk is full."); };
+  typeAll("a");
   beginTransaction("Edit");
-  for (char letter : {'a', 'b', 'c'}) change(letter);
+  addUndoRedoFunctions(fail, [] {});
+  type('b');
   commit();
-
-  failures = 2;
   EXPECT_THAT([] { undo(); }, testing::ThrowsMessage<Error>("The disk is full."));
-  EXPECT_THROW(undo(), Error);
-  EXPECT_EQ(log, "c");
+  EXPECT_EQ(text, "a");
   EXPECT_EQ(offered(), "undo ");
   undo();
-  EXPECT_EQ(log, "cba");
+  EXPECT_EQ(text, "");
   EXPECT_EQ(offered(), "redo ");
-
-  failures = 1;
-  EXPECT_THROW(redo(), Error);
-  EXPECT_EQ(offered(), "redo ");
-  redo();
-  EXPECT_EQ(log, "cbaabc");
-  EXPECT_EQ(offered(), "undo ");
 }
 
 TEST_F(LkUndoManagerTest, RefusesCallsOutOfTurn) {

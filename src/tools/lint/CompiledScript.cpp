@@ -1,6 +1,5 @@
 #include "tools/lint/CompiledScript.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "tools/script/ScriptValues.h"
@@ -103,21 +102,6 @@ FunctionDescription describeTop(const auto& push) {
 Instruction Instruction::of(uint32_t word) {
   auto bits = [word](int from, int count) { return int(word >> from & ((1U << count) - 1)); };
   return {Opcode(bits(0, 6)), bits(6, 8), bits(23, 9), bits(14, 9), bits(14, 18)};
-}
-
-int FunctionDescription::lineOf(const Local& local) const {
-  // The instruction that creates a function is followed by one for each of its upvalues.
-  int made = local.startpc - 1;
-  const int first = std::max(made - LUAI_MAXUPVALUES, 0);
-  while (made > first &&
-         (code[made].opcode == Opcode::MOVE || code[made].opcode == Opcode::GETUPVAL))
-    made--;
-  if (made >= 0 && code[made].opcode == Opcode::CLOSURE) {
-    const FunctionDescription& function = functions.at(code[made].Bx);
-    if (made + function.upvalueCount == local.startpc - 1) return function.lineDefined;
-  }
-  const int line = lineAt(local.startpc);
-  return line > 0 ? line : lines.front();
 }
 
 FunctionDescription CompiledScript::describe(const Script& script) {

@@ -88,10 +88,13 @@ struct FunctionDescription {
   int lineAt(int position) const {
     return position > 0 && position <= int(lines.size()) ? lines[position - 1] : lineDefined;
   }
-  /// Returns the line on which a local is declared. For a function, this is the function's first
-  /// line. For a local without a value, it can be a line nearby, since Lua may have no instruction
-  /// for it.
-  int lineOf(const Local& local) const;
+  /// Returns the line on which a local gets its first value; for a function, this is its last line.
+  /// For a local without a value, it can be a line nearby, since Lua may have no instruction for
+  /// it.
+  int lineOf(const Local& local) const {
+    const int line = lineAt(local.startpc);
+    return line > 0 ? line : lines.front();
+  }
   /// Returns whether a hidden local `arg` follows the parameters. Lua adds it to all functions that
   /// take `...`, but not to the script itself.
   bool hasArg() const { return varargFlags & 1; }

@@ -59,7 +59,7 @@ TEST_F(LkLuaDecompilerTest, FindsFaultsWithTheirLines) {
       {"local f, a, b, c = ... f(a) f(b .. c)", {}},
       {"local a = 1 return function() return a end", {}},
       {"local a = not print()\nlocal b = 1 + #print()", {"1 local a", "2 local b"}},
-      {"local a\nlocal function f()\nreturn a end", {"2 local f"}},
+      {"local a\nlocal function f()\nreturn a end", {"3 local f"}},
       {"return function(...) return ... end, function(...) local arg = {...} return arg end", {}},
       // A table that is only filled is unused. It counts as used if others can see it.
       {"local t = {1, {}}\nt.x = 1", {"1 local t"}},

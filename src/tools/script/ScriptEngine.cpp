@@ -4,7 +4,6 @@
 #include "runtime/diagnostics/HxLeakCheck.h"
 #include "tools/script/DidYouMean.h"
 #include "tools/script/ScriptModules.h"
-#include "tools/script/ScriptPatterns.h"
 #include "tools/script/ScriptValues.h"
 
 namespace talvo {
@@ -213,6 +212,21 @@ int resumeSuspended(lua_State* lua) {
 
 int callOriginal(lua_State* lua) { return lua_tocfunction(lua, lua_upvalueindex(1))(lua); }
 
+/// Refuses patterns with so many repeated items that a match would overflow the thread's stack.
+int matchPattern(lua_State* lua) {
+  constexpr int kMostRepeats = 1000;
+  size_t size = 0;
+  const char* pattern = lua_tolstring(lua, 2, &size);
+  const auto repeats = std::ranges::count_if(std::string_view(pattern, size), [](char c) {
+    return c == '*' || c == '+' || c == '-' || c == '?';
+  });
+  return repeats > kMostRepeats ? luaL_error(lua, "pattern too complex") : callOriginal(lua);
+}
+int find(lua_State* lua) {
+  const bool isPlain = lua_toboolean(lua, 4);
+  return isPlain ? callOriginal(lua) : matchPattern(lua);
+}
+
 /// Lua counts the results in an `int`, which can overflow.
 int unpack(lua_State* lua) {
   luaL_checktype(lua, 1, LUA_TTABLE);
@@ -266,8 +280,9 @@ void prepare(lua_State* lua) {
   lua_pushvalue(lua, LUA_GLOBALSINDEX);
   putBefore(lua, "unpack", unpack);
   lua_getfield(lua, -1, "string");
+  putBefore(lua, "find", find);
   putBefore(lua, "format", format);
-  ScriptPatterns::open(lua);
+  for (const char* name : {"gfind", "gmatch", "gsub", "match"}) putBefore(lua, name, matchPattern);
   lua_pop(lua, 2);
   lua_register(lua, "loadstring", guarded<loadString>);
   lua_register(lua, "print", guarded<print>);
