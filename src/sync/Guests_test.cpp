@@ -185,12 +185,15 @@ TEST_F(GuestsTest, LeaveWhatOthersAddBeforeTheServiceAnswers) {
 
 TEST_F(GuestsTest, KeepWhatTheyAddOnceTheyAreInvitedAgain) {
   Device& tablet = add("tablet", ben);
-  settle();
-  beginToLeave(tablet);
-  settle(2);
-  letIn(ben, "ben@example.com");
-  tablet.handTo(ben, 1);
-  expectToKeepANewPhoto(tablet);
+  for (bool signsInAgain : {false, true}) {
+    SCOPED_TRACE(signsInAgain);
+    settle();
+    beginToLeave(tablet);
+    settle(2);
+    letIn(ben, "ben@example.com");
+    if (signsInAgain) tablet.handTo(ben, 1);
+    expectToKeepANewPhoto(tablet);
+  }
 }
 
 TEST_F(GuestsTest, LeaveWhatOthersAddWhileTheyBorrowTheDevice) {
