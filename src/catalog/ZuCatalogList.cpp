@@ -342,12 +342,6 @@ Behavior<std::optional<Table>> ZuCatalogList::catalogsSharedWithUserB(ZuUser& us
   requestSharedCatalogReload(user);
   return keptB(user, kShared);
 }
-Behavior<bool> ZuCatalogList::isSharedWithUserB(ZuUser& user, std::string_view catalogId) {
-  return keptB(user, kShared)->closingMapB([id = std::string(catalogId)](const Value& list) {
-    return std::ranges::any_of(list.tableOrEmpty().items(),
-                               [&](const Value& entry) { return derefOpt(entry, "id") == id; });
-  });
-}
 Behavior<std::optional<Table>> ZuCatalogList::currentUserCatalogsB() {
   return ZuAccountService::ofCurrentUserB<std::optional<Table>>({}, catalogsB);
 }

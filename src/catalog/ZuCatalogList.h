@@ -19,9 +19,6 @@ namespace talvo::ZuCatalogList {
 
 Behavior<std::optional<Table>> catalogsB(ZuUser& user);
 Behavior<std::optional<Table>> catalogsSharedWithUserB(ZuUser& user);
-/// Whether the stored list of catalogs that others share with the user has this one. Doesn't request
-/// the list.
-Behavior<bool> isSharedWithUserB(ZuUser& user, std::string_view catalogId);
 /// The own catalogs of the user who is signed in.
 Behavior<std::optional<Table>> currentUserCatalogsB();
 /// Requests the list from the service. Several calls within half a second cause one request.
