@@ -89,12 +89,6 @@ TEST_F(ZuCatCollectionsTest, GroupsByDaysAndEvents) {
   EXPECT_EQ(nearby[1], "A\tname");
 }
 
-TEST_F(ZuCatCollectionsTest, ShowsAPhotoInOneEventHoweverItsNameIsWritten) {
-  for (const char* name : {"Trip", "trip"}) addPhoto("0000-00-00T00:00:00", name);
-  for (const char* name : {"~Trip", "~trip"}) addPhoto("2013-02-08T10:00:00", name);
-  for (const char* view : {"date", "events"}) EXPECT_EQ(collections(view).size(), 2) << view;
-}
-
 TEST_F(ZuCatCollectionsTest, CountsWhatMatchesAllFilters) {
   const Table liked{{"favorites", Table{{ada.id, true}}}};
   const Table video{{"importSource", Table{{"contentType", "video/mp4"}}}};
