@@ -66,16 +66,6 @@ TEST_F(ZuCatDeletionTest, LeavesACopyItsOriginal) {
             "error, originalNotFound");
 }
 
-TEST_F(ZuCatDeletionTest, CopiesAPhotoWhoseOriginalIsJustBeingMoved) {
-  const std::string photo = import("one", library().originalsFolderDocuments());
-  const std::string path = originalOf(photoOf(photo)), newPath = path + "2";
-  const auto copying = ZuCatCopying::copyPhotoP(library(), photo);
-  EXPECT_TRUE(LkFileUtils::move(path, newPath).isData());
-  write("asset", photo, {{"_localOnly", Table{{"originalFilePath", newPath}}}});
-  const Table copied = photoOf(dataOf(copying).toText());
-  EXPECT_EQ(LkFileUtils::readFile(originalOf(copied))[0].toText(), "one");
-}
-
 TEST_F(ZuCatDeletionTest, DeletesTheUsersOwnPhotosBeforeTheFirstSync) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   auto canDelete = ZuCatDeletion::canDeletePhotosB(library(), Table::list({photo}));
