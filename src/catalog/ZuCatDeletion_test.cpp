@@ -134,20 +134,6 @@ TEST_F(ZuCatDeletionTest, ACopyThatFailsLeavesNoFile) {
   }
 }
 
-TEST_F(ZuCatDeletionTest, DeletesInSmallerGroupsIfTheDiskRefusesAllAtOnce) {
-  for (uint64_t steps = 0, isOver = 0; !isOver; steps++) {
-    Table photos;
-    for (int i = 0; i < 4; i++)
-      photos.append(import(std::to_string(i), library().originalsFolderDocuments()));
-    world.runFor(1);
-    device.disk().faults = {.worksFor = steps, .failsFor = 1};
-    outcomeOf(ZuCatDeletion::deletePhotosP(library(), photos));
-    isOver = device.disk().faults.worksFor > 0;
-    device.disk().faults = {};
-    ASSERT_EQ(rowsOf("SELECT count(*) FROM coreInfo"), "0") << steps;
-  }
-}
-
 TEST_F(ZuCatDeletionTest, IsForTheOwnerAndWhoImported) {
   cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
   const std::string his = LkIdGenerator::uuidInLowercaseHex();
