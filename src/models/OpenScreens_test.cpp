@@ -322,6 +322,16 @@ TEST_F(OpenScreensTest, RefuseALibraryThatIsHereOnlyForOthers) {
   EXPECT_TRUE(world.runUntil(isWelcome, 120));
 }
 
+TEST_F(OpenScreensTest, SavePhotosOfALibraryThatItsOwnerHasDeleted) {
+  tablet.device.process->reachability().set("unreachable");
+  const std::string photo = tablet.import(160);
+  ask(ann, "PUT", std::string(31, '0') + "2", R"({"name":"Ann's other library"})");
+  ask(ann, "DELETE", catalogId, "");
+  tablet.device.process->reachability().set("wifi");
+  tablet.library.shows("cantAccessReason = doesNotExist");
+  tablet.library.open("photoExporting", {Table::list({photo})}).shows("result = true");
+}
+
 struct SlotStoreScreensTest : AppFixture {
   const bool isSlotStore = usesSlotStore = true;  // before there is a device
   App phone{*this, "phone", ann};
