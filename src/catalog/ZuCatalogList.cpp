@@ -67,11 +67,6 @@ struct State {
   Variable<bool> isServiceAvailable{true};
   HxTimer::Alarm watch;
   bool isWatching = false;
-  /// The number of requests for a list, and the number of the latest request with a response.
-  struct Turns {
-    unsigned asked = 0, answered = 0;
-  };
-  std::map<const Source*, Turns> turns;
 };
 
 /// Returns the list in a stored value, without the store's own field. Absent if it isn't a list.
@@ -184,7 +179,6 @@ Promise<bool> isIdOfUserP(ZuUser& user, std::string catalogId) {
 }
 
 Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
-  const unsigned turn = ++user.state<State>().turns[source].asked;
   std::string query = source->query;
   if (!subtype.empty())
     query += (query.empty() ? "" : "&") + std::string("subtype=") + HxURI::escape(subtype);
@@ -212,10 +206,6 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   std::ranges::stable_sort(entries, isBefore);
   const Table list = Table::list(Args(entries.data(), entries.size()));
 
-  // Ignores a response that arrives after that of a later request.
-  unsigned& answered = user.state<State>().turns[source].answered;
-  if (turn < answered) co_return list;
-  if (subtype.empty()) answered = turn;
   LkPromises::allP(
       [user = Ref(&user)](Table pair) {
         return storeCatalogP(*user, std::string(pair[1].text()), pair[2].table());
