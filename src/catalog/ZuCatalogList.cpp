@@ -216,15 +216,6 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   co_return list;
 }
 
-/// Sends a change. If the response may have been lost, sends it once more: the service then answers
-/// as it did the first time.
-HttpResult changeP(ZuUser& user, std::string url, std::string change) {
-  const HttpOptions options{.requestMethod = "POST", .requestHeaders = kJson};
-  const ServiceAnswer answer = co_await settled(user.putP(url, change, options));
-  if (answer.isError() && !answer.isSurelyNotStored()) co_return user.putP(url, change, options);
-  co_return answer;
-}
-
 /// Writes the owner into the catalog's document, so that it is known before the first sync.
 Promise<void> nameOwnerP(ZuUser& user, std::string catalogId) {
   const BrieflyOpened documents(catalogId);
@@ -420,7 +411,8 @@ Running<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view
 }
 
 HttpResult ZuCatalogList::postP(ZuUser& user, std::string_view catalogId, const Table& change) {
-  return changeP(user, catalogUrl(catalogId), LkJsonEncoder::encodeZuUploadJson(change));
+  return user.putP(catalogUrl(catalogId), LkJsonEncoder::encodeZuUploadJson(change),
+                   {.requestMethod = "POST", .requestHeaders = kJson});
 }
 Promise<Table> ZuCatalogList::catalogUsersP(ZuUser& user, std::string_view catalogId) {
   return user.getP(catalogUrl(Uuid(catalogId)) + "/users")->mapDataP([](Ref<DataBlob> body) {

@@ -77,7 +77,7 @@ Promise<void> deleteLocalUnlessNeededP(Catalog& catalog, Ending ending);
 Running<void> forgetCatalogP(std::string userId, std::string catalogId);
 Running<void> acceptCatalogInviteP(ZuUser& user, std::string_view catalogId);
 
-/// Sends a change of a catalog to the service. Sends it again if the response was lost.
+/// Sends a change of a catalog to the service.
 HttpResult postP(ZuUser& user, std::string_view catalogId, const Table& change);
 
 /// Requests the list of a catalog's users; see ZuCatUsers.h.
