@@ -242,12 +242,6 @@ Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, 
   co_return {id, invitation.isData()};
 }
 
-Running<void> deleteLocalP(Catalog& catalog) {
-  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog));
-  catalog.close();
-  co_await outcome;
-}
-
 /// Resolves with whether another user who has signed in on this device has had the catalog in a
 /// list, and hasn't left or deleted it here.
 Promise<bool> isKnownToOthersP(std::string userId, std::string catalogId) {
@@ -268,23 +262,21 @@ constexpr const char* kPhotosOfOthers = R"(
       AND importedBy NOT IN ( '', ?1 )
     LIMIT 1)";
 
-Promise<bool> hasPhotosOfOthersP(std::string userId, std::string catalogId) {
+/// Resolves with whether another user of this device may still need the catalog here; see
+/// `deleteLocalUnlessNeededP`.
+Promise<bool> isNeededByOthersP(std::string userId, std::string catalogId,
+                                ZuCatalogList::Ending ending) {
   if (ZuFilePaths::hasShotsOfOthers(catalogId, userId)) co_return true;
   const BrieflyOpened documents(catalogId);
   // After documents were lost, nobody knows whose originals are in the catalog's folder.
-  const Value unknown = co_await documents.store->localStateP(OverlayDatabase::kUnknownOriginals);
-  if (unknown.isTrue() && co_await isKnownToOthersP(userId, catalogId)) co_return true;
+  const Value isUnclear = co_await documents.store->localStateP(OverlayDatabase::kUnknownOriginals);
+  if ((ending == ZuCatalogList::Ending::left || isUnclear.isTrue()) &&
+      co_await isKnownToOthersP(userId, catalogId))
+    co_return true;
   const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
   const Outcome photos = co_await settled(index->queryP(kPhotosOfOthers, {userId}));
   index->close();
   co_return !photos.isData() || !Parameter<Rows>::read(photos[0]).empty();
-}
-
-Promise<bool> isNeededByOthersP(std::string userId, std::string catalogId,
-                                ZuCatalogList::Ending ending) {
-  if (ending == ZuCatalogList::Ending::left && co_await isKnownToOthersP(userId, catalogId))
-    co_return true;
-  co_return co_await hasPhotosOfOthersP(userId, catalogId);
 }
 
 Promise<void> deleteP(ZuUser& user, std::string id) {
@@ -388,7 +380,10 @@ Running<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catal
   return deleteP(user, std::string(Uuid(catalogId)));
 }
 Running<void> ZuCatalogList::deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId) {
-  co_await deleteLocalP(*Catalog::openDirectly(catalogId, Ref(&user)));
+  const Ref<Catalog> catalog = Catalog::openDirectly(catalogId, Ref(&user));
+  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog));
+  catalog->close();
+  co_await outcome;
 }
 Promise<void> ZuCatalogList::deleteLocalUnlessNeededP(Catalog& catalog, Ending ending) {
   const std::string user = catalog.zuUserId(), id = catalog.getCatalogId();
