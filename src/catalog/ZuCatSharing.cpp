@@ -60,10 +60,13 @@ auto changeP(Catalog& catalog, const Item& item, F change) {
       [=, catalog = Ref(&catalog)] { return change(*catalog, item); });
 }
 
+/// Resolves with the membership and the space of each sharing of the item. While another device's
+/// sharing and one from here haven't been merged, there are two.
+Promise<Rows> sharingsP(Catalog& catalog, const Item& item) {
+  return catalog.indexStore().queryP(item.kind->lookUp, {item.id});
+}
 Promise<Value> spaceIdP(Catalog& catalog, const Item& item) {
-  return catalog.indexStore().queryP(item.kind->lookUp, {item.id})->mapDataP([](Rows rows) {
-    return rows[0].value(1);
-  });
+  return sharingsP(catalog, item)->mapDataP([](Rows rows) { return rows[0].value(1); });
 }
 
 Behavior<std::optional<std::string>> spaceIdB(Catalog& catalog, const Item& item) {
@@ -171,12 +174,6 @@ Promise<std::string> makeSpaceP(Catalog& catalog, Item item, std::optional<std::
       Table::list({editOf(Document::kSpace, space, overlay),
                    editOf(kind.membershipType, membership, membershipOf(item, space))}));
   co_return space;
-}
-
-/// Resolves with the membership and the space of each sharing of the item. While another device's
-/// sharing and one from here haven't been merged, there are two.
-Promise<Rows> sharingsP(Catalog& catalog, const Item& item) {
-  return catalog.indexStore().queryP(item.kind->lookUp, {item.id});
 }
 
 Promise<void> deleteSpaceP(Catalog& catalog, Item item) {

@@ -27,8 +27,6 @@ struct State {
   Ref<ZuUser> owner;  // whose profile is kept up to date
 };
 
-std::string urlOf(Catalog& catalog) { return ZuCatalogUrls::catalogUrl(catalog.getCatalogId()); }
-
 /// Sends a change to the service. If the service refuses, fails with its error code and
 /// description.
 Promise<void> changeP(Catalog& catalog, Table change) {
@@ -219,7 +217,8 @@ Running<void> ZuCatUsers::renameCatalogP(Catalog& catalog, std::string_view name
 Running<void> ZuCatUsers::copyAssetToCatalogP(Catalog& catalog, std::string_view assetId,
                                               std::string_view targetCatalogId) {
   using LkIdGenerator::uuidInLowercaseHex;
-  const std::string source = urlOf(catalog) + "/assets/" + std::string(Uuid(assetId));
+  const std::string source =
+      ZuCatalogUrls::catalogUrl(catalog.getCatalogId()) + "/assets/" + std::string(Uuid(assetId));
   const std::string copy = ZuCatalogUrls::catalogUrl(Uuid(targetCatalogId)) + "/assets/" +
                            uuidInLowercaseHex() + "/revisions/" + uuidInLowercaseHex();
   return catalog.zuUser()
