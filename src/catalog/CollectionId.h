@@ -6,8 +6,7 @@
 //   CollectionId::make({"date", "2013-01-30"});
 //   CollectionId::make({"date", "Lala", "2013-02-06", "2013-02-08", "lala"});
 //
-// Empty fields are left out. A tab within a field is escaped. So is a "%" if the id would otherwise
-// be ambiguous.
+// Empty fields are left out when an id is read.
 
 #include <string>
 #include <string_view>

@@ -20,8 +20,6 @@ constexpr const char* kWithoutDay = " Skipping row without a displayDate ";
 
 /// Returns whether the photos of a day belong to an event of the same name.
 bool joins(std::string_view earlierDay, const Entry& event) {
-  // Some of the photos have "Trip" and others "trip". They may have no date.
-  if (earlierDay == event.startDate) return true;
   if (event.eventName.starts_with('~')) return false;
   auto gap = LkDate::differenceInDays(earlierDay, event.startDate);
   return gap && *gap <= EventGrouping::kEventCoalesceThreshold;

@@ -43,11 +43,11 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
       "mergeResultsB: reachable = %s, syncEnabled = %s, hasDownloaded = %s, exists = %s, accessError = %s, hasBeenDeleted = %s localAccessError = %s",
       reachable, syncEnabled, hasDownloaded, exists, accessError, hasBeenDeleted, localAccessError);
   if (hasBeenDeleted.isTrue()) return {false, "doesNotExist"};
-  if (isStranger.isTrue()) {
+  if (reachable == "unreachable") {
+    if (!isStranger.isTrue()) return {true};
     log.info("access denied :: the catalog is here only for other users of this device");
     return {false, "noAccess"};
   }
-  if (reachable == "unreachable") return {true};
   // Errors of this thread's own requests count even if sync is switched off.
   const auto local = codeOf(localAccessError);
   if (const char* reason = ZuCatCatalog::denialBy(local)) {
@@ -71,19 +71,15 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
   return {true};
 }
 
-/// True if the catalog is on this device only for other users: neither its own list of users, as
-/// last synced here, nor this user's list of shared catalogs says that it is shared with this user.
-/// (An invitation may be newer than the first list.)
+/// True if the catalog is on this device only for other users: its list of users, as last synced
+/// here, doesn't have this one.
 Behavior<bool> isStrangerB(Catalog& catalog) {
-  return closingCallB<bool>(
-      [id = catalog.zuUserId()](const Value& users, bool isShared) {
-        return users.isTable() && !isShared &&
-               std::ranges::none_of(users.table().items(), [&](const Value& user) {
-                 return LkTableUtils::derefOpt(user, "_id") == id;
-               });
-      },
-      {ZuCatUsers::catalogUsersB(catalog)->skipErrorsB(),
-       ZuCatalogList::isSharedWithUserB(catalog.zuUser(), catalog.getCatalogId())});
+  auto isMissingIn = [id = catalog.zuUserId()](const Value& users) {
+    return users.isTable() && std::ranges::none_of(users.table().items(), [&](const Value& user) {
+             return LkTableUtils::derefOpt(user, "_id") == id;
+           });
+  };
+  return ZuCatUsers::catalogUsersB(catalog)->skipErrorsB()->mapB(isMissingIn);
 }
 
 /// Moves a folder to the trash. Ignores errors: files that stay behind take up room, but do no
@@ -147,23 +143,13 @@ Behavior<bool, std::optional<std::string>> ZuCatCatalog::canAccessB(Catalog& cat
   if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
     const std::string& id = catalog.getCatalogId();
     HxWorkerThread& wompa = catalog.wompa();
-    const Behavior<Value> ownError = catalog.accessErrorB()->relayB();
-    // From the next sync on, only the sync's error counts: it ends when there is access again.
-    ownError->onDataB([&catalog](const Value& error) {
-      if (error.isTrue())
-        ZuCatSyncStatus::syncNowP(catalog)
-            ->whenResolvedDo([&catalog](const Outcome& synced) {
-              if (synced.isData()) catalog.accessErrorB().set(false);
-            })
-            ->attachTo(&catalog);
-    });
     shared = closingCallB<bool, std::optional<std::string>>(
         &mergeResults,
         {catalog.zuHostIsReachableB()->relayB(), ZuCatSyncStatus::syncEnabledB(catalog),
          ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
          wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
          wompa.requestB(WompaMessages::accessErrorB(id), {false}), catalog.hasBeenDeletedB(),
-         ownError, isStrangerB(catalog)});
+         catalog.accessErrorB()->relayB(), isStrangerB(catalog)});
   }
   return shared->relayB(/*autoClose=*/true);
 }

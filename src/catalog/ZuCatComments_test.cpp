@@ -145,10 +145,6 @@ TEST_F(ZuCatCommentsTest, StandBesideFavoritesAndFlags) {
   LkUndoManager::undo();
   world.runFor(1);
   EXPECT_EQ(count->valueNow(), 1);
-  toggleMyFavorite(library(), photo);
-  toggleMyFavorite(library(), photo);
-  world.runFor(1);
-  EXPECT_EQ(count->valueNow(), 1) << "after two taps in a row";
   EXPECT_EQ(errorOf([&] { setMyFlagP(library(), photo, "maybe"); }),
             "bad argument #2 (flagStatusArg expected, got string)");
   outcomeOf(setMyFlagP(library(), photo, "pick"));

@@ -93,12 +93,7 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
   std::optional<std::string> file;
   if (path) {
     const Outcome named = co_await settled(linkOriginalP(catalog, photo, *path));
-    if (!named.isData() && !isOnService) {
-      // The original may just have been uploaded, and then moved.
-      const Table now = co_await CatalogDocuments::documentP(catalog, Document::kAsset, photoId);
-      if (originalOf(now) != path) co_return co_await copyPhotoP(catalog, photoId, albums);
-      co_return named;
-    }
+    if (!named.isData() && !isOnService) co_return named;
     if (named.isData()) {
       file = named[0].toText();
       originalFilePath.set(copy, *file);

@@ -6,7 +6,6 @@
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
 #include "documents/AssetFields.h"
-#include "reactive/HxIdle_promises.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 
@@ -25,21 +24,10 @@ Promise<bool> isOwnerP(Catalog& catalog) {
       [user = catalog.zuUserId()](std::string owner) { return owner == user; });
 }
 
-/// Resolves with the photo's document. Fails if the user may not delete the photo, or if there is
-/// none.
-Promise<Table> deletablePhotoP(Catalog& catalog, std::string photoId) {
-  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
-  // Before the first sync, the owner isn't known.
-  if (!isOwnImport(catalog, photo) && !co_await isOwnerP(catalog)) co_await Outcome::error(kDenied);
-  if (!Document::changeCounter.in(photo)) co_await Outcome::error("No such photo");
-  co_return photo;
-}
+constexpr const char* kCommentsOfPhoto = "SELECT docId FROM comment WHERE assetId == ?";
 
-constexpr const char* kCommentsOfPhotos = R"(
-    SELECT comment.docId FROM TEMP_ids CROSS JOIN comment ON assetId == TEMP_ids.docId)";
-
-Promise<void> deleteCommentsP(Catalog& catalog, Table photoIds) {
-  const Rows comments = co_await catalog.indexStore().queryP(kCommentsOfPhotos, {}, photoIds);
+Promise<void> deleteCommentsP(Catalog& catalog, std::string photoId) {
+  const Rows comments = co_await catalog.indexStore().queryP(kCommentsOfPhoto, {photoId});
   if (comments.empty()) co_return;
   Table deletions;
   for (Row comment : comments)
@@ -47,51 +35,6 @@ Promise<void> deleteCommentsP(Catalog& catalog, Table photoIds) {
                            {"docId", comment.value(0)},
                            {"value", Table{{"_deleted", true}}}});
   co_await catalog.docStore().setServerValuesP(deletions);
-}
-
-/// Returns the edit that removes the paths of a deleted photo's files from its document. It changes
-/// nothing if the original was moved meanwhile.
-Table removalOfPaths(const Table& photo) {
-  using namespace AssetFields;
-  Table overlay;
-  originalFilePath.remove(overlay);
-  latestOriginalFilePath.remove(overlay);
-  proxyFilePath.remove(overlay);
-  Table edit = CatalogDocuments::editOf(Document::kAsset, Document::idOf(photo), overlay);
-  edit.set("onlyWhile",
-           Table{{"field", originalFilePath.path()}, {"value", originalFilePath.in(photo)}});
-  return edit;
-}
-
-/// Deletes photos in one write, then their files and comments. If the write fails, deletes first
-/// one half of the photos and then the other: the disk may be full, and the files of the first half
-/// make room for the second.
-Promise<void> deleteP(Catalog& catalog, Table photos) {
-  if (photos.empty()) co_return;
-  Table ids, removals;
-  for (const Value& photo : photos.items()) ids.append(Document::idOf(photo.table()));
-  LkLogging::log("ZuCatalogService :: deletePhoto").debug("Deleting original for %s", ids);
-  // The documents are changed before the files are deleted, so that every photo in the catalog
-  // still has its original. They keep the paths until the files are deleted. If the app is killed
-  // before that, the next sync deletes the files at these paths.
-  const Outcome deleted =
-      co_await settled(CatalogDocuments::editPhotosP(catalog, ids, {{"_deleted", true}}));
-  if (deleted.isError() && photos.length() > 1) {
-    Table first, second;
-    for (const Value& photo : photos.items())
-      (first.length() * 2 < photos.length() ? first : second).append(photo);
-    co_await deleteP(catalog, first);
-    co_await deleteP(catalog, second);
-    co_return;
-  }
-  co_await deleted;
-  for (const Value& photo : photos.items()) {
-    ZuCatalogUploadStatus::discardFiles(photo.table());
-    removals.append(removalOfPaths(photo.table()));
-    co_await HxIdle::laterP();  // on a slow disk, the files of thousands of photos take minutes
-  }
-  (void)co_await settled(catalog.docStore().applyOverlaysP(removals));
-  co_await deleteCommentsP(catalog, ids);
 }
 
 /// Resolves with whether the user has imported any of the photos, or "maybe" if none of the first
@@ -122,25 +65,32 @@ Behavior<Value> unlessOwnerB(Catalog& catalog, F forOthersB) {
 }  // namespace
 
 Running<void> ZuCatDeletion::deletePhotoP(Catalog& catalog, std::string photoId) {
-  const Table photo = co_await deletablePhotoP(catalog, photoId);
-  co_await deleteP(catalog, Table::list({photo}));
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  // Before the first sync, the owner isn't known.
+  if (!isOwnImport(catalog, photo) && !co_await isOwnerP(catalog)) co_await Outcome::error(kDenied);
+  if (!Document::changeCounter.in(photo)) co_await Outcome::error("No such photo");
+  LkLogging::log("ZuCatalogService :: deletePhoto").debug("Deleting original for %s", photoId);
+  Table overlay{{"_deleted", true}};
+  AssetFields::originalFilePath.remove(overlay);
+  AssetFields::latestOriginalFilePath.remove(overlay);
+  AssetFields::proxyFilePath.remove(overlay);
+  // The document is changed before the files are deleted, so that every photo in the catalog still
+  // has its original.
+  co_await CatalogDocuments::editP(catalog, Document::kAsset, photoId, overlay);
+  ZuCatalogUploadStatus::discardFiles(photo);
+  co_await deleteCommentsP(catalog, photoId);
 }
 
 Running<void> ZuCatDeletion::deletePhotosP(Catalog& catalog, Table photoIds) {
-  Table denied, photos;
+  Table denied;
   for (const Value& id : photoIds.items()) {
-    const Outcome photo = co_await settled(deletablePhotoP(catalog, std::string(id.text())));
-    if (photo.isError() && photo.message() == kDenied) {
+    const Outcome deleted = co_await settled(deletePhotoP(catalog, std::string(id.text())));
+    if (deleted.isError() && deleted.message() == kDenied) {
       denied.set(id, kDenied);
-      continue;
+    } else {
+      co_await deleted;
     }
-    if (!photo.isData()) {
-      co_await deleteP(catalog, photos);
-      co_await photo;  // ends this function with the error
-    }
-    photos.append(photo[0]);
   }
-  co_await deleteP(catalog, photos);
   if (!denied.empty()) co_await Outcome("error", Value(denied));
 }
 

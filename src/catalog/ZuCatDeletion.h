@@ -10,11 +10,9 @@ namespace talvo::ZuCatDeletion {
 
 /// Fails with "permissionDenied" or "No such photo".
 Running<void> deletePhotoP(Catalog& catalog, std::string photoId);
-/// Deletes photos in one write, so that none or all are deleted if the app is killed. Only if the
-/// disk is full, this may take several writes. Photos that the user may not delete are skipped. If
-/// there were any, the promise fails at the end with a table of their ids, each with
-/// "permissionDenied". If a photo is missing, only those before it in the list are deleted, and the
-/// promise fails.
+/// Deletes photos one after another. Photos that the user may not delete are skipped. If there were
+/// any, the promise fails at the end with a table of their ids, each with "permissionDenied". Any
+/// other error stops the deletion.
 Running<void> deletePhotosP(Catalog& catalog, Table photoIds);
 
 // Whether the user may delete at least one of the photos: true, false, or "maybe". Only the first

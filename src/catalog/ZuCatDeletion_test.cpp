@@ -66,16 +66,6 @@ TEST_F(ZuCatDeletionTest, LeavesACopyItsOriginal) {
             "error, originalNotFound");
 }
 
-TEST_F(ZuCatDeletionTest, CopiesAPhotoWhoseOriginalIsJustBeingMoved) {
-  const std::string photo = import("one", library().originalsFolderDocuments());
-  const std::string path = originalOf(photoOf(photo)), newPath = path + "2";
-  const auto copying = ZuCatCopying::copyPhotoP(library(), photo);
-  EXPECT_TRUE(LkFileUtils::move(path, newPath).isData());
-  write("asset", photo, {{"_localOnly", Table{{"originalFilePath", newPath}}}});
-  const Table copied = photoOf(dataOf(copying).toText());
-  EXPECT_EQ(LkFileUtils::readFile(originalOf(copied))[0].toText(), "one");
-}
-
 TEST_F(ZuCatDeletionTest, DeletesTheUsersOwnPhotosBeforeTheFirstSync) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   auto canDelete = ZuCatDeletion::canDeletePhotosB(library(), Table::list({photo}));
@@ -141,20 +131,6 @@ TEST_F(ZuCatDeletionTest, ACopyThatFailsLeavesNoFile) {
     isOver = device.disk().faults.worksFor > 0;
     device.disk().faults = {};
     ASSERT_EQ(countFiles(), rowsOf("SELECT count(*) FROM coreInfo")) << steps;
-  }
-}
-
-TEST_F(ZuCatDeletionTest, DeletesInSmallerGroupsIfTheDiskRefusesAllAtOnce) {
-  for (uint64_t steps = 0, isOver = 0; !isOver; steps++) {
-    Table photos;
-    for (int i = 0; i < 4; i++)
-      photos.append(import(std::to_string(i), library().originalsFolderDocuments()));
-    world.runFor(1);
-    device.disk().faults = {.worksFor = steps, .failsFor = 1};
-    outcomeOf(ZuCatDeletion::deletePhotosP(library(), photos));
-    isOver = device.disk().faults.worksFor > 0;
-    device.disk().faults = {};
-    ASSERT_EQ(rowsOf("SELECT count(*) FROM coreInfo"), "0") << steps;
   }
 }
 

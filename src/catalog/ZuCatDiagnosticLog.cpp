@@ -12,18 +12,15 @@
 #include "catalog/ZuCatUsers.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
 namespace {
 
-Table linesOf(std::string_view text) {
+Table linesOf(const std::string& text) {
   Table lines;
-  while (!text.empty()) {
-    std::string_view line = text.substr(0, text.find('\n'));
-    lines.append(line);
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
-  }
+  for (const std::string& line : LkStringUtils::split(text, "\n")) lines.append(line);
   return lines;
 }
 

@@ -2,9 +2,7 @@
 
 #include "catalog/CatalogDocuments.h"
 #include "core/HxArguments.h"
-#include "core/HxArguments_uuid.h"
 #include "documents/AssetFields.h"
-#include "reactive/ChangeQueue.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
 #include "util/LkUndoManager.h"
@@ -35,6 +33,9 @@ Running<void> changeFavoriteP(Catalog& catalog, std::string_view photoId, const 
 Behavior<Value, bool> mineB(Catalog& catalog, std::string_view photoId, const std::string& path) {
   return catalog.docStore().fieldValueB(Document::kAsset, photoId, path);
 }
+Behavior<Value, bool> myFavoriteB(Catalog& catalog, std::string_view photoId) {
+  return mineB(catalog, photoId, "favorites/" + catalog.zuUserId());
+}
 bool isFavorite(const Value& since) { return since.isText() || since == true; }
 
 Table usersIn(const Value& favorites) {
@@ -43,31 +44,6 @@ Table usersIn(const Value& favorites) {
     for (auto [user, since] : favorites.table())
       if (since.isTrue() && user != "_delete" && user != "_replace") users.append(user);
   return users;
-}
-
-/// Toggles run one after another, because users tap again before the screen shows the result of the
-/// first tap.
-struct State {
-  ChangeQueue toggles;
-};
-
-Promise<void> toggleP(Catalog& catalog, Uuid photoId) {
-  const Table photo =
-      co_await CatalogDocuments::documentP(catalog, Document::kAsset, photoId.text());
-  const Value since = photo["favorites"].tableOrEmpty()[catalog.zuUserId()];
-  const Value before = isFavorite(since) ? since : Value();
-  const Value after = before.isAbsent() ? Value(LkDate::timeInIso8601Format()) : Value();
-  co_await changeFavoriteP(catalog, photoId, after);
-
-  // Held weakly, since the undo manager keeps this after the library has closed.
-  auto change = [catalog = Weak(&catalog), photoId](const Value& since) {
-    if (Ref<Catalog> open = catalog.lock(); open && !open->hasBeenOrWillBeClosed())
-      changeFavoriteP(*open, photoId, since);
-  };
-  LkUndoManager::beginTransaction(
-      HxZString::fromZString("$$$/Commands/ToggleMyFavorite=Toggle Favorite"));
-  LkUndoManager::addUndoRedoFunctions([=] { change(before); }, [=] { change(after); });
-  LkUndoManager::commit();
 }
 
 }  // namespace
@@ -83,13 +59,27 @@ Behavior<int64_t> ZuCatFavorites::countFavoritesB(Catalog& catalog, std::string_
 }
 
 Behavior<bool> ZuCatFavorites::isMyFavoriteB(Catalog& catalog, std::string_view photoId) {
-  return mineB(catalog, photoId, "favorites/" + catalog.zuUserId())->mapB(&isFavorite);
+  return myFavoriteB(catalog, photoId)->mapB(&isFavorite);
 }
 
 Running<void> ZuCatFavorites::toggleMyFavorite(Catalog& catalog, std::string_view photoId) {
   log().debug("toggleMyFavorite for photo %s called by %s", photoId, ":traceback:");
-  return catalog.state<State>().toggles.addP(
-      [catalog = Ref(&catalog), id = Uuid(photoId)] { return toggleP(*catalog, id); });
+  const Behavior<Value, bool> mine = myFavoriteB(catalog, photoId);
+  const Value since = mine->valueNow();
+  mine->close();
+  const Value before = isFavorite(since) ? since : Value();
+  const Value after = before.isAbsent() ? Value(LkDate::timeInIso8601Format()) : Value();
+
+  LkUndoManager::beginTransaction(
+      HxZString::fromZString("$$$/Commands/ToggleMyFavorite=Toggle Favorite"));
+  // Held weakly, since the undo manager keeps this after the library has closed.
+  auto change = [catalog = Weak(&catalog), id = std::string(photoId)](const Value& since) {
+    if (Ref<Catalog> open = catalog.lock(); open && !open->hasBeenOrWillBeClosed())
+      changeFavoriteP(*open, id, since);
+  };
+  LkUndoManager::addUndoRedoFunctions([=] { change(before); }, [=] { change(after); });
+  LkUndoManager::commit();
+  return changeFavoriteP(catalog, photoId, after);
 }
 
 Running<void> ZuCatFavorites::setMyFavoriteP(Catalog& catalog, std::string_view photoId,

@@ -12,7 +12,9 @@ Behavior<int64_t> countFavoritesB(Catalog& catalog, std::string_view photoId);
 Behavior<Table> favoritedByB(Catalog& catalog, std::string_view photoId);
 Behavior<bool> isMyFavoriteB(Catalog& catalog, std::string_view photoId);
 
-/// Marks the photo as the user's favourite, or removes the mark. The user can undo this.
+/// Marks the photo as the user's favourite, or removes the mark. The user can undo this. The
+/// present state is only known while something on this thread follows the photo, such as a screen
+/// with `isMyFavoriteB`. Otherwise, this marks the photo.
 Running<void> toggleMyFavorite(Catalog& catalog, std::string_view photoId);
 Running<void> setMyFavoriteP(Catalog& catalog, std::string_view photoId, bool isOne);
 

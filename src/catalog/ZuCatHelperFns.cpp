@@ -1,6 +1,7 @@
 #include "catalog/ZuCatHelperFns.h"
 
 #include "documents/AssetFields.h"
+#include "reactive/SharedBehavior.h"
 #include "transfers/WompaMessages.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkJsonDecoder.h"
@@ -11,20 +12,15 @@ namespace talvo {
 namespace {
 
 struct Downloads final : ModuleState {
-  WeakRegistry<std::string, BehaviorNode> byCatalog;
+  SharedBehaviors<Behavior<bool>> byCatalog;
 };
 
 }  // namespace
 
 Behavior<bool> ZuCatHelperFns::hasDownloadedSuccessfullyB(std::string_view catalogId) {
-  auto& known = Universe::current().state<Downloads>().byCatalog;
-  AnyBehavior shared(known.find(catalogId).get());
-  if (!shared) {
-    shared =
-        Catalog::wompa().requestB(WompaMessages::hasDownloadedSuccessfullyB(catalogId), {false});
-    known.set(std::string(catalogId), shared.get());
-  }
-  return Behavior<bool>(shared->relayB(/*autoClose=*/true));
+  return Universe::current().state<Downloads>().byCatalog.get(std::string(catalogId), [&] {
+    return Catalog::wompa().requestB(WompaMessages::hasDownloadedSuccessfullyB(catalogId), {false});
+  });
 }
 
 std::optional<std::string> ZuCatHelperFns::findAndCorrectOriginalPath(const Table& asset) {

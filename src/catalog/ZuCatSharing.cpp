@@ -60,10 +60,13 @@ auto changeP(Catalog& catalog, const Item& item, F change) {
       [=, catalog = Ref(&catalog)] { return change(*catalog, item); });
 }
 
+/// Resolves with the membership and the space of each sharing of the item. While another device's
+/// sharing and one from here haven't been merged, there are two.
+Promise<Rows> sharingsP(Catalog& catalog, const Item& item) {
+  return catalog.indexStore().queryP(item.kind->lookUp, {item.id});
+}
 Promise<Value> spaceIdP(Catalog& catalog, const Item& item) {
-  return catalog.indexStore().queryP(item.kind->lookUp, {item.id})->mapDataP([](Rows rows) {
-    return rows[0].value(1);
-  });
+  return sharingsP(catalog, item)->mapDataP([](Rows rows) { return rows[0].value(1); });
 }
 
 Behavior<std::optional<std::string>> spaceIdB(Catalog& catalog, const Item& item) {
@@ -134,7 +137,7 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
       urlOf(catalog, space), LkJsonEncoder::encodeZuUploadJson(request), options));
   constexpr int kHasAnotherSpace = 1028;
   if (answer.httpStatus == 412 && answer.serviceError().code == kHasAnotherSpace) {
-    co_await ZuCatSyncStatus::syncUntilKnownP(catalog, urlB(catalog, item));
+    co_await ZuCatSyncStatus::syncNowP(catalog);
     co_return createP(catalog, item, /*isRetry=*/true);
   }
   // The service may have created the space even though the response was lost. These deletions make
@@ -171,12 +174,6 @@ Promise<std::string> makeSpaceP(Catalog& catalog, Item item, std::optional<std::
       Table::list({editOf(Document::kSpace, space, overlay),
                    editOf(kind.membershipType, membership, membershipOf(item, space))}));
   co_return space;
-}
-
-/// Resolves with the membership and the space of each sharing of the item. While another device's
-/// sharing and one from here haven't been merged, there are two.
-Promise<Rows> sharingsP(Catalog& catalog, const Item& item) {
-  return catalog.indexStore().queryP(item.kind->lookUp, {item.id});
 }
 
 Promise<void> deleteSpaceP(Catalog& catalog, Item item) {

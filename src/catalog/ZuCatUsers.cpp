@@ -1,7 +1,6 @@
 #include "catalog/ZuCatUsers.h"
 
 #include "accounts/ServiceAnswer.h"
-#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatSyncStatus.h"
@@ -27,8 +26,6 @@ struct State {
   bool isOwnerWatched = false;
   Ref<ZuUser> owner;  // whose profile is kept up to date
 };
-
-std::string urlOf(Catalog& catalog) { return ZuCatalogUrls::catalogUrl(catalog.getCatalogId()); }
 
 /// Sends a change to the service. If the service refuses, fails with its error code and
 /// description.
@@ -61,8 +58,7 @@ Promise<std::string> readOwnerIdP(Catalog& catalog) {
 Promise<std::string> readOwnerIdAfterSyncP(Catalog& catalog) {
   const Outcome known = co_await settled(readOwnerIdP(catalog));
   if (!known.isError() || known.message() != kNoOwner) co_return known;
-  const Outcome synced = co_await settled(
-      ZuCatSyncStatus::syncUntilKnownP(catalog, ZuCatUsers::catalogOwnerIdB(catalog)));
+  const Outcome synced = co_await settled(ZuCatSyncStatus::syncNowP(catalog));
   if (!synced.isData() || catalog.hasBeenOrWillBeClosed()) co_return known;
   co_return readOwnerIdP(catalog);
 }
@@ -94,56 +90,36 @@ Promise<void> removeP(Catalog& catalog, std::string email) {
   co_await ZuCatUsers::removeUserP_knownNonOwner(catalog, email);
 }
 
-/// Returns the user with this e-mail address, or the error "UserNotPresent".
-Outcome userIn(const Table& users, const std::string& email) {
-  for (const Value& user : users.items()) {
+/// Asks the service to remove the user with this e-mail address. Fails with "UserNotPresent" if the
+/// catalog has no such user.
+Promise<void> removeAddressP(Catalog& catalog, std::string email) {
+  const Table users = co_await ZuCatUsers::catalogUsersP(catalog);
+  const bool isPresent = std::ranges::any_of(users.items(), [&](const Value& user) {
     const Value address = LkTableUtils::derefOpt(user, "email");
-    if (address.isText() && trim(address.text()) == email) return Outcome::data(user);
-  }
-  return Outcome::error("UserNotPresent");
+    return address.isText() && trim(address.text()) == email;
+  });
+  if (!isPresent) co_await Outcome::error("UserNotPresent");
+  co_await changeP(catalog, {{"users", Table::list({"-mailto:" + email})}});
 }
 
-Table removalOf(const std::string& email) { return {{"users", Table::list({"-mailto:" + email})}}; }
-
-/// Notices sign-ins on this device for as long as this object exists.
-class SignIns {
- public:
-  SignIns()
-      : watch_(ZuAccountService::currentUserIdB()->onDataB(
-            [users = users_](std::optional<std::string> id) { *users += id.has_value(); })) {}
-  ~SignIns() { watch_->close(); }
-  SignIns(const SignIns&) = delete;
-  /// Returns whether somebody has signed in since.
-  bool hasAny() const noexcept { return *users_ > 1; }
-
- private:
-  const std::shared_ptr<int> users_ = std::make_shared<int>(0);  // counts the present one, too
-  const Behavior<std::optional<std::string>> watch_;
-};
-
-/// Lets the user of this device leave the catalog. If the service doesn't know this user as a
-/// member any more, an earlier attempt has succeeded, and only its response was lost.
+/// Lets the user of this device leave the catalog.
 Promise<void> leaveP(Catalog& catalog, std::string email) {
-  const SignIns signIns;
-  const ServiceAnswer present = co_await settled(ZuCatUsers::catalogUsersP(catalog));
-  const bool isOut = present.isMissing() || present.serviceError().code == ServiceError::kNoAccess;
-  if (!isOut) {
-    co_await present;
-    co_await userIn(present[0].table(), email);
-    const Outcome left = co_await settled(changeP(catalog, removalOf(email)));
-    if (left[0] != ServiceError::kNoAccess) co_await left;
-  }
-  // Only now that the service has agreed. Otherwise, data that wasn't uploaded would be lost. A
-  // user who has signed in again meanwhile may be a member again, and have added photos.
-  if (!signIns.hasAny() || ZuAccountService::getCurrentUserId() != catalog.zuUserId())
+  const Outcome removed = co_await settled(removeAddressP(catalog, email));
+  // Asks the service once more who is a member. If the response to the removal was lost, the user
+  // may have left all the same. If it came late, the user may have been invited again since, and
+  // have added photos.
+  const ServiceAnswer users = co_await settled(ZuCatUsers::catalogUsersP(catalog));
+  const bool isOut = users.isMissing() || users.serviceError().code == ServiceError::kNoAccess;
+  if (!isOut) co_await removed;
+  // Only now that the service has agreed. Otherwise, data that wasn't uploaded would be lost.
+  if (!users.isData())
     co_await ZuCatalogList::deleteLocalUnlessNeededP(catalog, ZuCatalogList::Ending::left);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
 }
 
 Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
   if (co_await isOwnAddressP(catalog, email)) co_return co_await leaveP(catalog, email);
-  co_await userIn(co_await ZuCatUsers::catalogUsersP(catalog), email);
-  co_await changeP(catalog, removalOf(email));
+  co_await removeAddressP(catalog, email);
 }
 
 Promise<void> renameP(Catalog& catalog, std::string name) {
@@ -241,7 +217,8 @@ Running<void> ZuCatUsers::renameCatalogP(Catalog& catalog, std::string_view name
 Running<void> ZuCatUsers::copyAssetToCatalogP(Catalog& catalog, std::string_view assetId,
                                               std::string_view targetCatalogId) {
   using LkIdGenerator::uuidInLowercaseHex;
-  const std::string source = urlOf(catalog) + "/assets/" + std::string(Uuid(assetId));
+  const std::string source =
+      ZuCatalogUrls::catalogUrl(catalog.getCatalogId()) + "/assets/" + std::string(Uuid(assetId));
   const std::string copy = ZuCatalogUrls::catalogUrl(Uuid(targetCatalogId)) + "/assets/" +
                            uuidInLowercaseHex() + "/revisions/" + uuidInLowercaseHex();
   return catalog.zuUser()

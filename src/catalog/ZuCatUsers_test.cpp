@@ -70,15 +70,6 @@ struct FirstSyncTest : CatalogFixture {
         }) {}
 };
 
-TEST_F(FirstSyncTest, TellsWhoTheOwnerIsBeforeAllPhotosAreThere) {
-  const auto owner = ZuCatUsers::catalogOwnerIdP(*catalog);
-  world.runFor(0.5);
-  EXPECT_FALSE(owner->isResolved());
-  setOwner(ada);
-  world.runFor(0.2);
-  EXPECT_TRUE(owner->isResolved());
-}
-
 TEST_F(FirstSyncTest, MayStillGoOnWhenTheLibraryCloses) {
   const auto owner = ZuCatUsers::catalogOwnerIdP(*catalog);
   world.runFor(0.5);
@@ -107,21 +98,15 @@ TEST_F(ZuCatUsersTest, LeaveNothingBehindOnceTheServiceAgrees) {
   shared->close();
 }
 
-TEST_F(ZuCatUsersTest, LeaveNothingBehindWhenAnswersAreLost) {
-  // If the response to the retry is lost, too, the user tries again.
-  for (size_t lost : {1, 2}) {
-    auto shared = enterBensLibrary();
-    const std::string folder = shared->shared()->originalsFolderDocuments();
-    cloud.faults().add({.method = "POST", .times = lost, .losesAnswer = true});
-    const auto left = ZuCatUsers::removeUserP(*shared, "ada@example.com");
-    world.runFor(300);
-    EXPECT_EQ(outcomeOf(left), lost == 1 ? "data, true" : "error, false");
-    if (lost == 2)
-      EXPECT_EQ(outcomeOf(ZuCatUsers::removeUserP(*shared, "ada@example.com")), "data, true");
-    world.runFor(5);
-    EXPECT_FALSE(device.disk().attributes(folder));
-    shared->close();
-  }
+TEST_F(ZuCatUsersTest, LeaveNothingBehindWhenTheAnswerIsLost) {
+  auto shared = enterBensLibrary();
+  const std::string folder = shared->shared()->originalsFolderDocuments();
+  cloud.faults().add({.method = "POST", .times = 1, .losesAnswer = true});
+  const auto left = ZuCatUsers::removeUserP(*shared, "ada@example.com");
+  world.runFor(300);
+  EXPECT_EQ(outcomeOf(left), "data, true");
+  EXPECT_FALSE(device.disk().attributes(folder));
+  shared->close();
 }
 
 TEST_F(ZuCatUsersTest, LeaveNothingBehindWhenTheySignOutMeanwhile) {

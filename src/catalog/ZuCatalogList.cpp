@@ -67,11 +67,6 @@ struct State {
   Variable<bool> isServiceAvailable{true};
   HxTimer::Alarm watch;
   bool isWatching = false;
-  /// The number of requests for a list, and the number of the latest request with a response.
-  struct Turns {
-    unsigned asked = 0, answered = 0;
-  };
-  std::map<const Source*, Turns> turns;
 };
 
 /// Returns the list in a stored value, without the store's own field. Absent if it isn't a list.
@@ -184,7 +179,6 @@ Promise<bool> isIdOfUserP(ZuUser& user, std::string catalogId) {
 }
 
 Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
-  const unsigned turn = ++user.state<State>().turns[source].asked;
   std::string query = source->query;
   if (!subtype.empty())
     query += (query.empty() ? "" : "&") + std::string("subtype=") + HxURI::escape(subtype);
@@ -212,10 +206,6 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   std::ranges::stable_sort(entries, isBefore);
   const Table list = Table::list(Args(entries.data(), entries.size()));
 
-  // Ignores a response that arrives after that of a later request.
-  unsigned& answered = user.state<State>().turns[source].answered;
-  if (turn < answered) co_return list;
-  if (subtype.empty()) answered = turn;
   LkPromises::allP(
       [user = Ref(&user)](Table pair) {
         return storeCatalogP(*user, std::string(pair[1].text()), pair[2].table());
@@ -224,15 +214,6 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
       ->runUntilDone();
   if (subtype.empty()) co_await storeListP(user, source->kept, list);
   co_return list;
-}
-
-/// Sends a change. If the response may have been lost, sends it once more: the service then answers
-/// as it did the first time.
-HttpResult changeP(ZuUser& user, std::string url, std::string change) {
-  const HttpOptions options{.requestMethod = "POST", .requestHeaders = kJson};
-  const ServiceAnswer answer = co_await settled(user.putP(url, change, options));
-  if (answer.isError() && !answer.isSurelyNotStored()) co_return user.putP(url, change, options);
-  co_return answer;
 }
 
 /// Writes the owner into the catalog's document, so that it is known before the first sync.
@@ -261,12 +242,6 @@ Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, 
   co_return {id, invitation.isData()};
 }
 
-Running<void> deleteLocalP(Catalog& catalog) {
-  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog));
-  catalog.close();
-  co_await outcome;
-}
-
 /// Resolves with whether another user who has signed in on this device has had the catalog in a
 /// list, and hasn't left or deleted it here.
 Promise<bool> isKnownToOthersP(std::string userId, std::string catalogId) {
@@ -287,23 +262,21 @@ constexpr const char* kPhotosOfOthers = R"(
       AND importedBy NOT IN ( '', ?1 )
     LIMIT 1)";
 
-Promise<bool> hasPhotosOfOthersP(std::string userId, std::string catalogId) {
+/// Resolves with whether another user of this device may still need the catalog here; see
+/// `deleteLocalUnlessNeededP`.
+Promise<bool> isNeededByOthersP(std::string userId, std::string catalogId,
+                                ZuCatalogList::Ending ending) {
   if (ZuFilePaths::hasShotsOfOthers(catalogId, userId)) co_return true;
   const BrieflyOpened documents(catalogId);
   // After documents were lost, nobody knows whose originals are in the catalog's folder.
-  const Value unknown = co_await documents.store->localStateP(OverlayDatabase::kUnknownOriginals);
-  if (unknown.isTrue() && co_await isKnownToOthersP(userId, catalogId)) co_return true;
+  const Value isUnclear = co_await documents.store->localStateP(OverlayDatabase::kUnknownOriginals);
+  if ((ending == ZuCatalogList::Ending::left || isUnclear.isTrue()) &&
+      co_await isKnownToOthersP(userId, catalogId))
+    co_return true;
   const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
   const Outcome photos = co_await settled(index->queryP(kPhotosOfOthers, {userId}));
   index->close();
   co_return !photos.isData() || !Parameter<Rows>::read(photos[0]).empty();
-}
-
-Promise<bool> isNeededByOthersP(std::string userId, std::string catalogId,
-                                ZuCatalogList::Ending ending) {
-  if (ending == ZuCatalogList::Ending::left && co_await isKnownToOthersP(userId, catalogId))
-    co_return true;
-  co_return co_await hasPhotosOfOthersP(userId, catalogId);
 }
 
 Promise<void> deleteP(ZuUser& user, std::string id) {
@@ -341,12 +314,6 @@ Behavior<std::optional<Table>> ZuCatalogList::catalogsB(ZuUser& user) {
 Behavior<std::optional<Table>> ZuCatalogList::catalogsSharedWithUserB(ZuUser& user) {
   requestSharedCatalogReload(user);
   return keptB(user, kShared);
-}
-Behavior<bool> ZuCatalogList::isSharedWithUserB(ZuUser& user, std::string_view catalogId) {
-  return keptB(user, kShared)->closingMapB([id = std::string(catalogId)](const Value& list) {
-    return std::ranges::any_of(list.tableOrEmpty().items(),
-                               [&](const Value& entry) { return derefOpt(entry, "id") == id; });
-  });
 }
 Behavior<std::optional<Table>> ZuCatalogList::currentUserCatalogsB() {
   return ZuAccountService::ofCurrentUserB<std::optional<Table>>({}, catalogsB);
@@ -413,7 +380,10 @@ Running<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catal
   return deleteP(user, std::string(Uuid(catalogId)));
 }
 Running<void> ZuCatalogList::deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId) {
-  co_await deleteLocalP(*Catalog::openDirectly(catalogId, Ref(&user)));
+  const Ref<Catalog> catalog = Catalog::openDirectly(catalogId, Ref(&user));
+  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog));
+  catalog->close();
+  co_await outcome;
 }
 Promise<void> ZuCatalogList::deleteLocalUnlessNeededP(Catalog& catalog, Ending ending) {
   const std::string user = catalog.zuUserId(), id = catalog.getCatalogId();
@@ -436,7 +406,8 @@ Running<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view
 }
 
 HttpResult ZuCatalogList::postP(ZuUser& user, std::string_view catalogId, const Table& change) {
-  return changeP(user, catalogUrl(catalogId), LkJsonEncoder::encodeZuUploadJson(change));
+  return user.putP(catalogUrl(catalogId), LkJsonEncoder::encodeZuUploadJson(change),
+                   {.requestMethod = "POST", .requestHeaders = kJson});
 }
 Promise<Table> ZuCatalogList::catalogUsersP(ZuUser& user, std::string_view catalogId) {
   return user.getP(catalogUrl(Uuid(catalogId)) + "/users")->mapDataP([](Ref<DataBlob> body) {

@@ -19,9 +19,6 @@ namespace talvo::ZuCatalogList {
 
 Behavior<std::optional<Table>> catalogsB(ZuUser& user);
 Behavior<std::optional<Table>> catalogsSharedWithUserB(ZuUser& user);
-/// Whether the stored list of catalogs that others share with the user has this one. Doesn't request
-/// the list.
-Behavior<bool> isSharedWithUserB(ZuUser& user, std::string_view catalogId);
 /// The own catalogs of the user who is signed in.
 Behavior<std::optional<Table>> currentUserCatalogsB();
 /// Requests the list from the service. Several calls within half a second cause one request.
@@ -80,7 +77,7 @@ Promise<void> deleteLocalUnlessNeededP(Catalog& catalog, Ending ending);
 Running<void> forgetCatalogP(std::string userId, std::string catalogId);
 Running<void> acceptCatalogInviteP(ZuUser& user, std::string_view catalogId);
 
-/// Sends a change of a catalog to the service. Sends it again if the response was lost.
+/// Sends a change of a catalog to the service.
 HttpResult postP(ZuUser& user, std::string_view catalogId, const Table& change);
 
 /// Requests the list of a catalog's users; see ZuCatUsers.h.

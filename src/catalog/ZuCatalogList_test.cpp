@@ -36,18 +36,6 @@ TEST_F(ZuCatalogListTest, IsThereOfflineAndStoredOnce) {
             "ZuCatalogList.createCatalog: name must be a non-empty string");
 }
 
-TEST_F(ZuCatalogListTest, IsNotWhatALateAnswerTells) {
-  cloud.faults().add({.path = "/v1.0/catalogs", .times = 1, .delay = 5});
-  catalogsP(*user)->runUntilDone();
-  world.runFor(1);
-  outcomeOf(createCatalogP(*user, {.name = "alpha"}));
-  Behavior<Value> known = catalogsB(*user);
-  world.runFor(2);
-  EXPECT_EQ(namesIn(known->valueNow()), "Ada's Library, alpha, ");
-  world.runFor(10);
-  EXPECT_EQ(namesIn(known->valueNow()), "Ada's Library, alpha, ");
-}
-
 TEST_F(ZuCatalogListTest, IsNotFetchedForAUserWhoHasGone) {
   Ref<ZuUser> guest = ZuUser::make(std::string(32, 'b'));
   world.runFor(10);

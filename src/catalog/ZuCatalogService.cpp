@@ -79,8 +79,6 @@ ZuCatalogServiceImp::ZuCatalogServiceImp(std::string_view catalogId, const Ref<Z
       storeLink_(LkReactive::constantB()),
       downloadOriginals_(LkReactive::constantB()),
       reachability_(HxReachability::hostIsReachableB(ZuCatalogUrls::baseServerUrl())) {
-  if (isCurrentUser_->valueNow() != true)
-    throw Error("ZuCatalogService: zuUser is not current user");
   isCurrentUser_->onDataB([this](bool isCurrent) {
     if (!isCurrent) close();
   });

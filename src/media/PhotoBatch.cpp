@@ -30,6 +30,14 @@ PhotoBatch::PhotoBatch(Catalog& catalog, const Table& ids, std::function<void()>
   notices_[1]->onDataE([this](const Value&) { enterForeground(); });
 }
 
+bool PhotoBatch::isShutOut() const {
+  if (catalog().hasBeenOrWillBeClosed()) return true;
+  // If only the service has deleted the catalog, this device may have the last copies of photos.
+  const bool isStillHere =
+      access_->valuesNow()[1] == "doesNotExist" && catalog().hasBeenDeletedB()->valueNow() == false;
+  return access_->valueNow() == false && !isStillHere;
+}
+
 void PhotoBatch::enterForeground() {
   if (isPaused_ && position_ < ids_.length() && askToResume_) askToResume_();
 }
@@ -37,8 +45,7 @@ void PhotoBatch::enterForeground() {
 void PhotoBatch::next() {
   if (isBusy_ || hasBeenOrWillBeClosed()) return;
   if (position_ == ids_.length()) return end(outcome(nullptr));
-  if (access_->valueNow() == false || catalog().hasBeenOrWillBeClosed())
-    return end(outcome("NoAccess"));
+  if (isShutOut()) return end(outcome("NoAccess"));
   if (isCanceled_) return end(outcome("Cancelled"));
   if (isPaused_) return;
   isBusy_ = true;

@@ -3,7 +3,8 @@
 // The base class of batches that process photos one by one, such as an export. Between two photos,
 // a batch can be paused, resumed and canceled. On phones it also pauses when the app goes to the
 // background, and stays paused until it is resumed. The batch ends when its user signs out, or
-// loses access to the catalog. Each photo that has been processed successfully is deselected.
+// loses access to the catalog. It goes on if only the service has deleted the catalog. Each photo
+// that has been processed successfully is deselected.
 
 #include "catalog/ZuCatalogService.h"
 #include "runtime/workers/HxWorkerThread.h"
@@ -44,6 +45,8 @@ class PhotoBatch : public Closeable {
   void onClose() override;
 
  private:
+  bool isShutOut() const;
+
   const Ref<ZuCatalogService> handle_;
   const Behavior<bool, std::optional<std::string>> access_;
   const Table ids_;

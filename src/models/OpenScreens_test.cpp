@@ -180,25 +180,6 @@ TEST_F(OpenScreensTest, TellWhyALibraryIsNoLongerKeptInStep) {
   sheet.shows("no longer shared with you");
 }
 
-TEST_F(OpenScreensTest, OpenTheLibraryAgainToAGuestWhoIsInvitedBack) {
-  const std::string photo = phone.import(160);
-  tablet.library.open("allPhotos").shows(photo);
-  // The next sync comes after the second invitation, or before.
-  for (const double pause : {0, 100}) {
-    settle();
-    ask(ann, "POST", catalogId, R"({"users":["-mailto:ben@example.com"]})");
-    world.runFor(pause);
-    const Screen picture = tablet.library.open("previewImage", {photo});
-    tablet.library.shows("cantAccessReason = noAccess");
-    world.runFor(pause);  // meanwhile the service refuses the picture
-    picture.close();
-    letIn(ben, "ben@example.com");
-    settle();
-    EXPECT_THAT(tablet.library.text(),
-                testing::Not(testing::HasSubstr("cantAccessReason = noAccess")));
-  }
-}
-
 TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {
   auto bar = tablet.library.open("conciseStatusBar");
   auto sheet = tablet.library.open("detailedStatusView");
@@ -328,8 +309,8 @@ TEST_F(OpenScreensTest, RefuseALibraryThatIsHereOnlyForOthers) {
   tablet.startAnew();
   openList();
   settle();
-  tablet.device.process->reachability().set("unreachable");
   tablet.restart();
+  tablet.device.process->reachability().set("unreachable");
   tablet.library.shows("cantAccessReason = noAccess");
 
   // Ann invites him again. The library's own list of users is still the old one.
@@ -339,6 +320,16 @@ TEST_F(OpenScreensTest, RefuseALibraryThatIsHereOnlyForOthers) {
   openList();
   auto isWelcome = [&] { return tablet.library.text().find("noAccess") == std::string::npos; };
   EXPECT_TRUE(world.runUntil(isWelcome, 120));
+}
+
+TEST_F(OpenScreensTest, SavePhotosOfALibraryThatItsOwnerHasDeleted) {
+  tablet.device.process->reachability().set("unreachable");
+  const std::string photo = tablet.import(160);
+  ask(ann, "PUT", std::string(31, '0') + "2", R"({"name":"Ann's other library"})");
+  ask(ann, "DELETE", catalogId, "");
+  tablet.device.process->reachability().set("wifi");
+  tablet.library.shows("cantAccessReason = doesNotExist");
+  tablet.library.open("photoExporting", {Table::list({photo})}).shows("result = true");
 }
 
 struct SlotStoreScreensTest : AppFixture {

@@ -237,8 +237,7 @@ struct ViewsHistory : RandomAppFixture {
                       "2013-01-05"}[pick(7)];
   }
   std::string anyName() {
-    return std::array{
-        "Trip", "trip", "100%", "a\tb", "a%09b", "Ünal", "ÜNAL", "'x' \"", "1"}[pick(9)];
+    return std::array{"Trip", "trip", "100%", "Ünal", "ÜNAL", "'x' \"", "1"}[pick(7)];
   }
   void send(App& app, const Screen& from, const std::string& name, const Values& arguments,
             const std::string& event, const Values& values = {}) {

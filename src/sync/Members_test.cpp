@@ -85,6 +85,12 @@ struct MembersHistory : SyncFixture {
     const bool wasMember = std::exchange(leaver.isMember, false);
     if (isSlow) {
       settle(2);
+      if (left == "data, true") {
+        forgetWhatIsBy(leaver);
+      } else if (pick(3) == 0) {
+        invite(leaver);
+        make();
+      }
       for (size_t i = pick(3); i > 0; i--) {
         handToAnyMember();
         make();
@@ -100,10 +106,10 @@ struct MembersHistory : SyncFixture {
     }
     EXPECT_TRUE(world.runUntil([&] { return left.has_value(); }, 600));
     tell(leaver.email + " has left: " + *left);
-    if (left == "data, true") {
-      forgetWhatIsBy(leaver);
-    } else {
+    if (left != "data, true") {
       leaver.isMember = wasMember;
+    } else if (!leaver.isMember) {  // or else the leaver has been invited again
+      forgetWhatIsBy(leaver);
     }
     settle(0.1 + static_cast<double>(pick(3)) * 2);  // nobody signs in faster
     handToAnyMember();
