@@ -91,7 +91,7 @@ Running<void> ImportQueue::addAssetsP(Handler handler, Table urls, MaybeText alb
 
 Promise<void> ImportQueue::addAssetP(Handler handler, std::string url, MaybeText albumId) {
   const Value known = co_await ZuCatImport::hasPhotoByLocalUrlP(handler->catalog(), url);
-  const bool isWhole = known.isText() && !co_await ImportDuplicates::lacksOriginalP(
+  const bool isWhole = known.isText() && co_await ImportDuplicates::secureOriginalP(
                                              handler->catalog(), known.toText());
   if (handler->hasBeenOrWillBeClosed()) co_return;
   if (!isWhole) co_return enqueue(handler, {.assetUrl = url, .albumId = albumId.value_or("")});

@@ -105,7 +105,7 @@ Promise<void> deleteKeptIfImportedP(Catalog& catalog, ImportItem item, Promise<T
   const Table analysis = co_await reading;
   const auto [known, status] =
       co_await ImportDuplicates::findP(catalog, item, analysis["sha256Hash"].text());
-  if (known.isText() && !co_await ImportDuplicates::lacksOriginalP(catalog, known.toText()))
+  if (known.isText() && co_await ImportDuplicates::secureOriginalP(catalog, known.toText()))
     co_await LkFileUtils::remove(item.keptPath);
 }
 

@@ -2,6 +2,7 @@
 
 #include "catalog/CatalogFixture.h"
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCache.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "documents/AssetFields.h"
@@ -691,6 +692,7 @@ TEST_F(ImportBesidePurge, ADuplicateBringsNoSecondFileWhileTheOriginalIsMoved) {
   };
   outcomeOf(importP());
   const std::string id = rowsOf("SELECT docId FROM importSource");
+  link(id, "/rels/master", "/photo.jpg", contentsOf(path));
   auto place = OriginalsPlace::documents;
   for (int steps = 0; steps < 100; steps++) {
     place = place == OriginalsPlace::caches ? OriginalsPlace::documents : OriginalsPlace::caches;
@@ -706,6 +708,31 @@ TEST_F(ImportBesidePurge, ADuplicateBringsNoSecondFileWhileTheOriginalIsMoved) {
     const auto inCaches = filesIn(library().originalsFolderCaches());
     ASSERT_EQ(inDocuments.size() + inCaches.size(), 1) << "after " << steps << " steps";
   }
+  worker->close();
+}
+
+TEST_F(ImportBesidePurge, AnOriginalThatIsImportedAgainOfflineLeavesTheCaches) {
+  ImportModules::addTo(device.process().modules());
+  const std::string path = device.disk().root() + "/photo.jpg";
+  EXPECT_TRUE(LkFileUtils::replaceFile(path, jpeg(400, 300)).isData());
+  auto worker = make<HxWorkerThread>(kWorker);
+  auto import = [&] {
+    return outcomeOf(worker->requestP(importFile(catalogId, ada.id, path, {}, {})));
+  };
+  import();
+  const std::string id = rowsOf("SELECT docId FROM importSource");
+  link(id, "/rels/master", "/photo.jpg", contentsOf(path));
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(100);
+  EXPECT_EQ(filesIn(library().originalsFolderCaches()).size(), 1);
+
+  // Another device may have deleted the photo. Until the service is asked, this may be the only
+  // copy, and the system may delete what is among the caches.
+  host.kill();
+  import();
+  world.runFor(100);
+  EXPECT_THAT(filesIn(library().originalsFolderCaches()), testing::IsEmpty());
+  EXPECT_EQ(filesIn(library().originalsFolderDocuments()).size(), 1);
   worker->close();
 }
 
