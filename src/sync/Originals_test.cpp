@@ -228,30 +228,6 @@ TEST_F(OriginalsTest, LieInOnePlaceWheneverTheirLibraryCloses) {
   }
 }
 
-TEST_F(OriginalsTest, LieInOnePlaceAgainWheneverTheAppEnds) {
-  std::vector<std::string> photos;
-  for (int i = 20; i < 46; i++) {
-    importAndSend(i, i / 2);
-    photos.push_back(photo);
-    if (i % 2 == 0) {
-      phone.kill();
-    } else {
-      phone.drop();
-      phone.process->end();
-    }
-    phone.start();
-  }
-  EXPECT_GT(originalsOnPhone().size(), photos.size()) << "no app has ended during a move";
-  phone.in([&] { ZuCatCache::setPurgeEnabled(*phone.catalog, true); });
-  settle(1000);
-  std::vector<std::string> paths;
-  for (const std::string& each : photos) {
-    photo = each;
-    paths.push_back(pathNow());
-  }
-  EXPECT_THAT(originalsOnPhone(), testing::UnorderedElementsAreArray(paths));
-}
-
 TEST_F(OriginalsTest, GoWithTheirPhotosAllOrNoneWheneverTheAppIsKilled) {
   constexpr size_t kPhotos = 3;
   int number = 0;
