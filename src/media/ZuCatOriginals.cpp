@@ -29,13 +29,6 @@ using ZuCatHelperFns::progressIncompleteB;
 using ZuCatOriginals::Where;
 using namespace AssetFields;
 
-/// The running downloads of a catalog, by kind of original and photo. Further requests for the same
-/// file share them.
-struct Downloads {
-  WeakRegistry<std::string, LkPromise> paths;
-  WeakRegistry<std::string, BehaviorNode> progress;
-};
-
 Log& log() { return LkLogging::log("ZuCatalogService :: download original"); }
 
 /// Returns the URL of the latest original. For a copy of a photo that the service hasn't created
@@ -55,8 +48,8 @@ struct Download {
   Value recordedUrl;  // may be absent
 };
 
-/// Records the file's path in the photo's document, unless another thread has downloaded the file,
-/// too. Resolves with the current document.
+/// Records the file's path in the photo's document, unless the file was also downloaded for
+/// somebody else meanwhile. Resolves with the current document.
 Promise<Table> recordPathP(Download download, Table overlay) {
   const auto& path = download.kind.path;
   co_await download.catalog->docStore().applyOverlayToDocumentP(
@@ -148,21 +141,6 @@ Promise<Value> downloadP(Download download, Progress progress) {
   co_return answer;
 }
 
-/// Like `downloadP`, but joins a download of the same file that is already running.
-Promise<Value> sharedDownloadP(const Download& download, const Progress& progress) {
-  auto& running = download.catalog->state<Downloads>();
-  const std::string key = std::string(download.kind.name) + ":" + download.photoId;
-  if (AnyPromise known = running.paths.find(key); known && !known->isResolved()) {
-    if (Behavior<double, double> shared(AnyBehavior(running.progress.find(key))); shared)
-      shared->onDataB([progress](double received, double total) { progress.set(received, total); });
-    return Promise<Value>(known);
-  }
-  const Promise<Value> path = downloadP(download, progress);
-  running.paths.set(key, path.get());
-  running.progress.set(key, progress.get());
-  return path;
-}
-
 Promise<Value> latestPathP(Catalog& catalog, std::string photoId, Where where, Progress progress) {
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
   if (!Document::changeCounter.in(photo)) co_return Value();
@@ -175,7 +153,7 @@ Promise<Value> latestPathP(Catalog& catalog, std::string photoId, Where where, P
   if (where == Where::onDevice) co_return Value();
   const auto url = latestUrl(photo);
   if (!url) co_return Outcome::error("Original can not be found");
-  co_return sharedDownloadP(
+  co_return downloadP(
       {Ref(&catalog), photoId, photo, kind, std::string(*url), Value(masterLink.href.in(photo))},
       progress);
 }
@@ -190,7 +168,7 @@ Promise<Value> basePathP(Catalog& catalog, std::string photoId, Progress progres
   auto url = (assetOriginalIsValid(photo) ? masterLink : firstMasterLink).href.in(photo);
   if (!url) url = copyMasterFrom.in(photo);
   if (!url) co_return Outcome::error("Base Original can not be found");
-  co_return sharedDownloadP(
+  co_return downloadP(
       {Ref(&catalog), photoId, photo, kBaseOriginal, std::string(*url), Value(*url)}, progress);
 }
 
