@@ -62,7 +62,6 @@ class ImportQueue final : public ModuleState {
   Event listen();
   Behavior<std::optional<Table>> progressB() const { return (*shownProgress_)->relayB(); }
   LkImportStats& stats() noexcept { return stats_; }
-  LkImportJpegServiceMetrics& metrics() noexcept { return metrics_; }
 
  private:
   struct Entry {
@@ -125,7 +124,7 @@ class ImportQueue final : public ModuleState {
   Behavior<std::optional<std::string>> currentUserId_;
   std::optional<Variable<std::optional<Table>>> shownProgress_ = Variable<std::optional<Table>>();
   LkImportStats stats_;
-  LkImportJpegServiceMetrics metrics_;
+  LkImportJpegServiceMetrics& metrics_ = LkImportJpegServiceMetrics::current();
   uint64_t sequence_ = 0;
   bool willPump_ = false;
   bool isImporting_ = false;

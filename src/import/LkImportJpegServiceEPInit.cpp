@@ -27,6 +27,7 @@ void start() {
   using MaybeText = std::optional<std::string>;
 
   HxCurrentThread::setThreadPriority(Threads::Priority::low);
+  ModuleRegistry::load(LkImportJpegServiceMetrics::kModule);
   auto& queue = Universe::current().state<ImportQueue>();
   HxDiagnosticLog::addLogSectionFunc([&queue] {
     return LogSection{"Import Metrics", "ImportMetrics", 1600, queue.stats().recentImportStats(),
@@ -94,9 +95,6 @@ void start() {
   onMessage(getStatusCallback, [&queue] { return queue.listen(); });
   onMessage(progressB, [&queue] { return queue.progressB(); });
   onMessage(dumpImportStats, [&queue] { queue.stats().dump(); });
-  onMessage(shouldPrintImportMetricsP, [&queue](Text name, double elapsed) {
-    return queue.metrics().shouldPrintImportMetrics(name, elapsed);
-  });
 }
 
 }  // namespace
