@@ -77,7 +77,7 @@ void ImportQueue::releaseObjects() {
 ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std::string& userId,
                                         Kind kind) {
   auto handler = make<LkImportHandler>(catalogId, userId, kind, stats_.addImportStatEntry());
-  rememberKilled(userId);
+  rememberUnfinished(userId);
   handlers_.push_back(handler);
   // Although another import has just been canceled, the user has to hear what this one skips.
   if (kind == Kind::selected) isCanceling_ = false;
@@ -148,12 +148,6 @@ void ImportQueue::setPaused(bool isPaused) {
   pumpLater();
 }
 
-void ImportQueue::rememberUnfinished() {
-  for (const auto* handlers : {&endedHandlers_, &handlers_})
-    for (const Handler& handler : *handlers) rememberSkipped(*handler);
-  storePending();
-}
-
 void ImportQueue::storePending() {
   std::map<std::string, size_t> pending;
   for (const std::string& userId : usersSeen_) pending[userId] = 0;
@@ -166,7 +160,7 @@ void ImportQueue::storePending() {
   storesPendingFrom_ = HxTimer::now() + 1;
 }
 
-void ImportQueue::rememberKilled(const std::string& userId) {
+void ImportQueue::rememberUnfinished(const std::string& userId) {
   if (!usersSeen_.insert(userId).second) return;
   const Value pending = LkPrefs::take(pendingFilesKey(userId));
   if (pending.isNumber()) addSkipped(userId, pending.number());

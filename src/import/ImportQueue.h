@@ -54,8 +54,10 @@ class ImportQueue final : public ModuleState {
   enum class Which : uint8_t { exceptShots, automatic, all };
   void cancel(const MaybeText& catalogId, Which which);
   void setPaused(bool isPaused);
-  /// Call this when the thread ends. The user will hear how many files haven't been imported.
-  void rememberUnfinished();
+  /// Stores how many selected files of each user are still waiting. If the app ends before they are
+  /// imported, the next start adds them to those that were skipped (`rememberUnfinished`). Call
+  /// this when the thread ends.
+  void storePending();
 
   // Progress and statistics.
 
@@ -91,11 +93,9 @@ class ImportQueue final : public ModuleState {
   /// full.
   void importKeptShots(const std::string& userId);
   bool isWaiting(const std::string& keptPath) const;
-  /// Stores how many selected files of each user are still waiting, in case the app gets killed.
-  void storePending();
-  /// If the app was killed during an import, adds the files that were still waiting to those that
+  /// If the app has ended during an import, adds the files that were still waiting to those that
   /// were skipped, so that the user hears of them.
-  void rememberKilled(const std::string& userId);
+  void rememberUnfinished(const std::string& userId);
   /// Adds to the request those assets that no automatic import has processed yet.
   Running<void> addNewAssetsP(Handler handler);
   Promise<void> addEachNewAssetP(Handler handler);
@@ -134,7 +134,7 @@ class ImportQueue final : public ModuleState {
   Handler autoImport_;  // the latest automatic import since the last completion
   /// The user and URL of each asset that an automatic import couldn't read.
   std::set<std::string> reportedAssets_;
-  std::set<std::string> usersSeen_;  // for whom `rememberKilled` has been called
+  std::set<std::string> usersSeen_;  // for whom `rememberUnfinished` has been called
   double storesPendingFrom_ = 0;     // at most once a second
   // Counts since the last completion.
   size_t success_ = 0, error_ = 0, repeatable_ = 0, duplicate_ = 0;

@@ -169,7 +169,7 @@ void ImportQueue::catchUpOnSignIn() {
   currentUserId_ = ZuAccountService::currentUserIdB();
   currentUserId_->onDataB([this](const std::optional<std::string>& userId) {
     if (!userId) return;
-    rememberKilled(*userId);
+    rememberUnfinished(*userId);
     importKeptShots(*userId);
   });
 }

@@ -38,7 +38,7 @@ void start() {
       ->onDataE([&queue](const Table& stats) { queue.stats().addThreadStats(stats); });
 
   queue.catchUpOnSignIn();
-  HxCurrentThread::registerTerminateHandler([&queue] { queue.rememberUnfinished(); });
+  HxCurrentThread::registerTerminateHandler([&queue] { queue.storePending(); });
 
   onMessageNoCancel(importFolder, [&queue](Text catalog, Text user, Text folder, MaybeText album) {
     return queue.importPaths(catalog, user, {folder}, {.albumId = album.value_or("")});
