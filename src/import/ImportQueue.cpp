@@ -127,12 +127,11 @@ void ImportQueue::reportAtEnd(const Handler& handler, const char* status, const 
   pumpLater();
 }
 
-void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
+void ImportQueue::cancel(const MaybeText& catalogId, bool onlyAutomatic) {
   bool hasCanceled = false;
   for (const Handler& handler : std::vector(handlers_)) {
-    if (which == Which::automatic && !handler->isAutomatic()) continue;
+    if (onlyAutomatic && !handler->isAutomatic()) continue;
     if (catalogId && handler->catalog().getCatalogId() != *catalogId) continue;
-    if (which != Which::all && handler->isForShots()) continue;
     // The imports of one catalog are canceled when it closes. Its user didn't ask for that, and
     // still has to hear how many files were skipped (`rememberSkipped`).
     if (!catalogId) handler->run()->updateStatsAfterCancelation();
@@ -263,7 +262,7 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
       post(isFull ? "failedLowDiskSpace" : "failed", path);
     }
     if (isFull) {
-      cancel({}, Which::all);
+      cancel({});
       isCanceling_ = true;
     }
   }

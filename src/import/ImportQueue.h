@@ -50,9 +50,9 @@ class ImportQueue final : public ModuleState {
   /// imported yet, and remembers the files that weren't imported because the app was killed.
   void catchUpOnSignIn();
 
-  /// Only `all` also cancels the import of camera shots, which the user couldn't select again.
-  enum class Which : uint8_t { exceptShots, automatic, all };
-  void cancel(const MaybeText& catalogId, Which which);
+  /// Cancels the requests of one catalog, or of all catalogs. Shots are imported later
+  /// (CameraShots.h).
+  void cancel(const MaybeText& catalogId, bool onlyAutomatic = false);
   void setPaused(bool isPaused);
   /// Stores how many selected files of each user are still waiting. If the app ends before they are
   /// imported, the next start adds them to those that were skipped (`rememberUnfinished`). Call
