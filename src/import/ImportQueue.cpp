@@ -252,12 +252,11 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
     } else {
       run.count("error", {{"file", path}, {"message", outcome[0]}});
     }
-    // The app tries these again by itself, and each user needs to hear of them only once. The error
+    // The app tries these again by itself, and the user needs to hear of them only once. The error
     // of a kept shot was already reported when the shot arrived.
     const Kind kind = entry.handler->kind();
-    const std::string asset = entry.handler->catalog().zuUserId() + path;
     if (isFull || (kind != Kind::keptShots &&
-                   (kind != Kind::automatic || reportedAssets_.insert(asset).second))) {
+                   (kind != Kind::automatic || reportedAssets_.insert(path).second))) {
       error_++;
       post(isFull ? "failedLowDiskSpace" : "failed", path);
     }

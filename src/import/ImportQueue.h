@@ -131,11 +131,10 @@ class ImportQueue final : public ModuleState {
   std::string keptPathInWork_;
   bool isPaused_ = false;
   bool isCanceling_ = false;
-  Handler autoImport_;  // the latest automatic import since the last completion
-  /// The user and URL of each asset that an automatic import couldn't read.
-  std::set<std::string> reportedAssets_;
-  std::set<std::string> usersSeen_;  // for whom `rememberUnfinished` has been called
-  double storesPendingFrom_ = 0;     // at most once a second
+  Handler autoImport_;                    // the latest automatic import since the last completion
+  std::set<std::string> reportedAssets_;  // URLs of assets that an automatic import couldn't read
+  std::set<std::string> usersSeen_;       // for whom `rememberUnfinished` has been called
+  double storesPendingFrom_ = 0;          // at most once a second
   // Counts since the last completion.
   size_t success_ = 0, error_ = 0, repeatable_ = 0, duplicate_ = 0;
 };

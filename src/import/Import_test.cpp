@@ -414,19 +414,6 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
   expectWholePhotos();
 }
 
-TEST_F(ImportTest, EachUserOfAPhoneHearsOnceOfAPhotoThatCantBeRead) {
-  beAPhone();
-  put("a.png", "");
-  for (const cloud::User& each : {ada, cloud.signUp("ben@example.com")}) {
-    signIn(cloud, each);
-    for (const char* counts : {"complete 0 0 1 1", "complete 0 0 0 1"}) {
-      EXPECT_EQ(outcomeOf(worker->requestP(autoImport(catalogId, each.id))), "data, true");
-      world.runFor(1);
-      EXPECT_EQ(posts.back(), counts) << each.id;
-    }
-  }
-}
-
 TEST_F(ImportTest, TakesWhatCanBeReadOfAPhonesLibrary) {
   beAPhone();
   put("a/1.png", picture(41));
