@@ -233,7 +233,7 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
   const std::string& path = entry.item.source();
   auto& run = *entry.handler->run();
   metrics_.adjustQueueEntryCounts(1, 0);
-  if (!outcome.isError()) {
+  if (outcome.isData() || outcome.status() == "recovered") {
     run.count("success");
     if (outcome.isData()) post("imported", path, Table{{"success", ++success_}});
   } else if (outcome.message() == "duplicateAddedToAlbum") {
