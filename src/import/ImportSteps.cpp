@@ -39,8 +39,7 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .originalData = blob("originalData"),
           .originalPath = item.filePath,
           .alreadyCopiedPath = analysis["alreadyCopiedPath"].textOrEmpty(),
-          .isAutoImported = item.isAutoImported,
-          .isKnownToBeNew = true};
+          .isAutoImported = item.isAutoImported};
 }
 
 /// Whether another program was still writing the file when it was read. Then only its beginning is
@@ -74,9 +73,7 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
     if (bytes.isNumber() && width.isNumber() && height.isNumber())
       run->addSize(bytes.number(), width.number() * height.number());
   });
-  ZuCatImport::NewPhoto photo = newPhotoOf(item, analysis);
-  // Both lookups start together, so the index is updated only once.
-  photo.targetPath = ZuCatImport::targetPathP(catalog, photo.imageInfo);
+  const ZuCatImport::NewPhoto photo = newPhotoOf(item, analysis);
   const auto [known, status] = co_await timed(run, "filterDuplicates", [&] {
     return ImportDuplicates::findP(catalog, item, analysis["sha256Hash"].text());
   });

@@ -69,9 +69,8 @@ Running<Value> storeOriginalP(Download download, Ref<DataBlob> bytes) {
   HxIndexStore& index = catalog->indexStore();
   const std::string desiredPath = PhotoFiles::pathIn(
       staysHere ? catalog->originalsFolderDocuments() : catalog->originalsFolderCaches(), photo);
-  const std::string path =
-      co_await AppFolders::writeP(index, AppFolders::freePathP(index, desiredPath),
-                                  [&](const auto& free) { return PhotoFiles::save(*bytes, free); });
+  const std::string path = co_await AppFolders::writeP(
+      index, desiredPath, [&](const auto& free) { return PhotoFiles::save(*bytes, free); });
   if (catalog->hasBeenOrWillBeClosed()) {
     (void)LkFileUtils::remove(path);
     co_return Outcome::error("The library has closed");

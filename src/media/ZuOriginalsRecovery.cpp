@@ -213,7 +213,7 @@ struct Search final : Object {
   }
   Promise<std::string> storeFoundP() {
     const std::string path = pathFor(found->name);
-    co_return AppFolders::writeP(*index, AppFolders::freePathP(*index, path), found->store);
+    co_return AppFolders::writeP(*index, path, found->store);
   }
   Promise<void> runP() {
     if (sha256.in(asset)) searchOwnFolders();
