@@ -120,11 +120,6 @@ class ExportBatch final : public PhotoBatch {
   LkExportJpegService::Export progressAndResult() const {
     return {resultP(), progressB(), fileName_->relayB()};
   }
-  /// Also stops a download, which can take very long. A file that is being written is completed.
-  void cancel() override {
-    PhotoBatch::cancel();
-    finding_.clear();
-  }
 
  protected:
   AnyPromise processP(std::string id) override {
@@ -146,8 +141,8 @@ class ExportBatch final : public PhotoBatch {
     if (!ZuCatOriginals::originalAvailable(photo, ZuCatOriginals::Where::onDevice) &&
         !hasRoomFor(photo))
       co_return Outcome::error("deviceFull");
-    const Outcome locked = co_await settled(
-        HxZuFileLock::findAndLockP(catalog(), [this, id] { return originalPathP(id); }));
+    const Outcome locked = co_await settled(HxZuFileLock::findAndLockP(
+        catalog(), [this, id] { return ZuCatOriginals::originalDataPathP(catalog(), id).pathP; }));
     if (!locked.isData())
       co_return Outcome::error(hasRoomFor(photo) ? "networkError" : "deviceFull");
     const Ref lock(locked[0].as<HxZuFileLock>());
@@ -157,9 +152,6 @@ class ExportBatch final : public PhotoBatch {
     if (outcome.isData()) {
       completed_.append(id);
       if (isForLibrary()) (outcome[1].isTrue() ? downloaded_ : existedLocally_)++;
-    } else if (outcome.isCanceled()) {
-      end(this->outcome(catalog().hasBeenOrWillBeClosed() ? "NoAccess" : "Cancelled"));
-      return false;
     } else {
       const std::string why = outcome.message();
       const bool isKnown = contains(kReasons, why);
@@ -186,16 +178,6 @@ class ExportBatch final : public PhotoBatch {
  private:
   static constexpr const char* kReasons[] = {"deleted", "originalUnavailable", "networkError",
                                              "deviceFull", "miscError"};
-
-  /// Resolves with the path of the photo's original. A download stops when `finding_` is cleared,
-  /// or the user signs out.
-  Promise<Value> originalPathP(const std::string& id) {
-    auto [promise, resolver] = LkPromises::promiseP();
-    ZuCatOriginals::originalDataPathP(catalog(), id)
-        .pathP->whenResolvedDo([resolver](const Outcome& path) { resolver->resolve(path); })
-        ->attachTo(&catalog(), finding_);
-    return Promise<Value>(promise);
-  }
 
   /// Returns whether the photo's original can be downloaded. While it's being stored, it's on the
   /// disk twice.
@@ -238,7 +220,6 @@ class ExportBatch final : public PhotoBatch {
   const std::string folder_;
   const Kind kind_;
   const Variable<std::optional<std::string>> fileName_;
-  ActionSlot finding_;  // of the original
   Table completed_;
   size_t downloaded_ = 0, existedLocally_ = 0;
   std::map<std::string, size_t> failures_;
