@@ -161,6 +161,7 @@ TEST_F(OriginalsTest, GivePicturesAnewThatNobodyHas) {
   settle();
   EXPECT_FALSE(isShown(tablet));
   losesOnPhone("");  // the documents, too
+  phone.in([&] { ZuCatCache::setPurgeEnabled(*phone.catalog, true); });
   cloud.faults().remove(fault);
   settle(1000);
   EXPECT_TRUE(isShown(phone));
