@@ -115,15 +115,15 @@ bool ImportQueue::queueFilePath(const Handler& handler, const std::string& path,
     item.filePath = path;
     enqueue(handler, std::move(item));
   } else {
-    reportAtEnd(handler, "failed", path, "invalid file path/extension");
+    reportAtEnd(handler, Result::invalid, path, "invalid file path/extension");
   }
   return isValid;
 }
 
-void ImportQueue::reportAtEnd(const Handler& handler, const char* status, const std::string& path,
+void ImportQueue::reportAtEnd(const Handler& handler, Result result, const std::string& path,
                               const std::string& message) {
   metrics_.adjustQueueEntryCounts(0, 1);
-  pendingReports_.push_back({status, path, message, handler->run()});
+  pendingReports_.push_back({result, path, message, handler->run()});
   pumpLater();
 }
 
@@ -269,23 +269,21 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
 }
 
 void ImportQueue::complete() {
-  for (const PendingReport& item : std::exchange(pendingReports_, {})) {
-    const std::string_view status = item.status;
-    if (status == "failed") {
-      error_++;
-      item.run->count("error", {{"file", item.path}, {"message", item.message}});
-    } else if (status == HxImport::kUnreadable) {
-      log().error("%s wasn't imported: %s", item.path, item.message);
-      error_++;
-      repeatable_++;
+  for (const auto& [result, path, message, run] : std::exchange(pendingReports_, {})) {
+    const bool isDuplicate = result == Result::duplicate || result == Result::addedToAlbum;
+    if (isDuplicate) {
+      (result == Result::duplicate ? duplicate_ : success_)++;
+      run->count("duplicate");
     } else {
-      (status == "success" ? success_ : duplicate_)++;
-      item.run->count("duplicate");
+      error_++;
+      if (result == Result::unreadable) {
+        log().error("%s wasn't imported: %s", path, message);
+        repeatable_++;
+      } else {
+        run->count("error", {{"file", path}, {"message", message}});
+      }
     }
-    post(status == "success"               ? "duplicate"
-         : status == HxImport::kUnreadable ? "failed"
-                                           : item.status,
-         item.path);
+    post(isDuplicate ? "duplicate" : "failed", path);
   }
   for (const Handler& handler : std::exchange(endedHandlers_, {})) rememberSkipped(*handler);
   storePending();

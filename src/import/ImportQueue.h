@@ -72,16 +72,22 @@ class ImportQueue final : public ModuleState {
     Promise<Table> reading = {};
     void read();
   };
+  /// The result of an item that doesn't go through the queue.
+  enum class Result : uint8_t {
+    duplicate,
+    addedToAlbum,  ///< a duplicate, too
+    invalid,
+    unreadable,  ///< should be imported again
+  };
   struct PendingReport {
-    const char* status;
+    Result result;
     std::string path;
     std::string message;
     std::shared_ptr<LkImportStats::Run> run;
   };
 
-  /// Records the result of an item that doesn't go through the queue. It's reported when the queue
-  /// is empty.
-  void reportAtEnd(const Handler& handler, const char* status, const std::string& path,
+  /// Records a result, which is reported when the queue is empty.
+  void reportAtEnd(const Handler& handler, Result result, const std::string& path,
                    const std::string& message = {});
   /// Adds files, and all files below folders, to the request. Returns how many there were.
   size_t addPaths(const Handler& handler, const std::vector<std::string>& paths,

@@ -6,7 +6,6 @@
 #include "catalog/ZuCatAlbums.h"
 #include "core/LkLogging.h"
 #include "import/CameraShots.h"
-#include "import/HxImport.h"
 #include "import/ImportDuplicates.h"
 #include "import/ImportQueue.h"
 #include "import/ZuCatImport.h"
@@ -45,7 +44,7 @@ size_t ImportQueue::addPaths(const Handler& handler, const std::vector<std::stri
     auto kind = kindOf(path);
     if (!kind) {
       count++;
-      reportAtEnd(handler, HxImport::kUnreadable, path, "The disk can't be read");
+      reportAtEnd(handler, Result::unreadable, path, "The disk can't be read");
     } else if (*kind == "file") {
       add(path);
     } else if (*kind == "directory") {
@@ -53,7 +52,7 @@ size_t ImportQueue::addPaths(const Handler& handler, const std::vector<std::stri
       while (auto file = files.nextFile()) add(*file);
       for (const auto& [folder, reason] : files.failures()) {
         count++;
-        reportAtEnd(handler, HxImport::kUnreadable, folder, reason);
+        reportAtEnd(handler, Result::unreadable, folder, reason);
       }
     }
   }
@@ -83,7 +82,7 @@ Running<void> ImportQueue::addAssetsP(Handler handler, Table urls, MaybeText alb
   for (const Value& url : urls.items()) {
     const Outcome queued = co_await settled(addAssetP(handler, url.toText(), albumId));
     if (handler->hasBeenOrWillBeClosed()) co_return;
-    if (queued.isError()) reportAtEnd(handler, "failed", url.toText(), queued.message());
+    if (queued.isError()) reportAtEnd(handler, Result::invalid, url.toText(), queued.message());
   }
   handler->markAllQueued();
   pumpLater();
@@ -97,7 +96,7 @@ Promise<void> ImportQueue::addAssetP(Handler handler, std::string url, MaybeText
   if (!isWhole) co_return enqueue(handler, {.assetUrl = url, .albumId = albumId.value_or("")});
   if (albumId)
     co_await ZuCatAlbums::addAssetsToAlbumP(handler->catalog(), *albumId, Table::list({known}));
-  reportAtEnd(handler, albumId ? "success" : "duplicate", url);
+  reportAtEnd(handler, albumId ? Result::addedToAlbum : Result::duplicate, url);
 }
 
 AnyPromise ImportQueue::autoImport(const std::string& catalogId, const std::string& userId) {
@@ -157,7 +156,7 @@ AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::stri
   if (kept.isData()) {
     enqueue(handler, {.filePath = shot.filePath, .keptPath = kept[0].toText()});
   } else {
-    reportAtEnd(handler, "failed", shot.filePath, kept.message());
+    reportAtEnd(handler, Result::invalid, shot.filePath, kept.message());
   }
   handler->markAllQueued();
   if (!kept.isData()) return LkPromises::resolvedPromiseP(kept);
