@@ -137,14 +137,11 @@ class ExportBatch final : public PhotoBatch {
         (kind_ == Kind::photo || (kind_ == Kind::saveEditedPhotos && photo["develop"].isTable()));
     fileName_.set(nameOf(photo, isRendered));
     if (!ZuCatOriginals::originalAvailable(photo)) co_return Outcome::error("originalUnavailable");
-    // Without this check, a film that doesn't fit would be downloaded for nothing.
-    if (!ZuCatOriginals::originalAvailable(photo, ZuCatOriginals::Where::onDevice) &&
-        !hasRoomFor(photo))
-      co_return Outcome::error("deviceFull");
     const Outcome locked = co_await settled(HxZuFileLock::findAndLockP(
         catalog(), [this, id] { return ZuCatOriginals::originalDataPathP(catalog(), id).pathP; }));
     if (!locked.isData())
-      co_return Outcome::error(hasRoomFor(photo) ? "networkError" : "deviceFull");
+      co_return Outcome::error(ZuCatOriginals::hasRoomFor(catalog(), photo) ? "networkError"
+                                                                            : "deviceFull");
     const Ref lock(locked[0].as<HxZuFileLock>());
     co_return exportP(lock, photo, isRendered)->observeP([lock](const Outcome&) { lock->close(); });
   }
@@ -178,14 +175,6 @@ class ExportBatch final : public PhotoBatch {
  private:
   static constexpr const char* kReasons[] = {"deleted", "originalUnavailable", "networkError",
                                              "deviceFull", "miscError"};
-
-  /// Returns whether the photo's original can be downloaded. While it's being stored, it's on the
-  /// disk twice.
-  bool hasRoomFor(const Table& photo) const {
-    const auto space = LkFileUtils::checkFreeSpaceAtPath(catalog().originalsFolderDocuments());
-    const double needed = 2 * AssetFields::fileSize.in(photo).value_or(0);
-    return !space || static_cast<double>(space->free) >= needed;
-  }
 
   bool isForLibrary() const noexcept {
     return kind_ == Kind::saveEditedPhotos || kind_ == Kind::saveOriginals;

@@ -127,6 +127,8 @@ HttpResult wholeFileP(Download download, Progress progress) {
 
 Promise<Value> downloadP(Download download, Progress progress) {
   const auto& [catalog, photoId, photo, kind, url, recordedUrl] = download;
+  if (!ZuCatOriginals::hasRoomFor(*catalog, photo))
+    co_return Outcome::error("There is no room for the original");
   log().debug("downloading %s of asset %s from %s", kind.name, photoId, urlForLog(url));
   const ServiceAnswer answer = co_await settled(wholeFileP(download, progress));
   log().debug("the get ended with status %s and HTTP status %s", answer.status(),
@@ -181,6 +183,11 @@ Promise<Ref<DataBlob>> bytesP(Catalog& catalog, std::function<Promise<Value>()> 
 }
 
 }  // namespace
+
+bool ZuCatOriginals::hasRoomFor(Catalog& catalog, const Table& photo) {
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(catalog.originalsFolderDocuments());
+  return !space || static_cast<double>(space->free) >= 2 * fileSize.in(photo).value_or(0);
+}
 
 bool ZuCatOriginals::originalAvailable(const Table& photo, Where where) {
   const bool isHere = assetOriginalIsValid(photo)
