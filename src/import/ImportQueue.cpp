@@ -200,7 +200,6 @@ void ImportQueue::pump() {
 
 void ImportQueue::import(Entry entry) {
   isImporting_ = true;
-  keptPathInWork_ = entry.item.keptPath;
   entry.handler->beginOne();
   entry.read();
   // Meanwhile, the next item is read. (But no video of the photo library: the library makes a copy
@@ -217,7 +216,6 @@ void ImportQueue::import(Entry entry) {
         entry.handler->run()->endStep("reportStatus", start);
         entry.handler->finishedOneImport();
         isImporting_ = false;
-        keptPathInWork_.clear();
         pumpLater();
       })
       ->runUntilDone();

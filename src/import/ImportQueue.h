@@ -96,9 +96,8 @@ class ImportQueue final : public ModuleState {
   Running<void> addAssetsP(Handler handler, Table urls, MaybeText albumId);
   Promise<void> addAssetP(Handler handler, std::string url, MaybeText albumId);
   /// Imports the shots of a user that were kept but not imported, for example because the disk was
-  /// full.
+  /// full. One that is still waiting in the queue is then found to be a duplicate, or gone.
   void importKeptShots(const std::string& userId);
-  bool isWaiting(const std::string& keptPath) const;
   /// If the app has ended during an import, adds the files that were still waiting to those that
   /// were skipped, so that the user hears of them.
   void rememberUnfinished(const std::string& userId);
@@ -134,7 +133,6 @@ class ImportQueue final : public ModuleState {
   uint64_t sequence_ = 0;
   bool willPump_ = false;
   bool isImporting_ = false;
-  std::string keptPathInWork_;
   bool isPaused_ = false;
   bool isCanceling_ = false;
   Handler autoImport_;                    // the latest automatic import since the last completion

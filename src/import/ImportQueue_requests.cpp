@@ -159,9 +159,7 @@ AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::stri
     reportAtEnd(handler, Result::invalid, shot.filePath, kept.message());
   }
   handler->markAllQueued();
-  if (!kept.isData()) return LkPromises::resolvedPromiseP(kept);
-  importKeptShots(userId);
-  return handler->requestP();
+  return kept.isData() ? AnyPromise(handler->requestP()) : LkPromises::resolvedPromiseP(kept);
 }
 
 void ImportQueue::catchUpOnSignIn() {
@@ -174,9 +172,7 @@ void ImportQueue::catchUpOnSignIn() {
 }
 
 void ImportQueue::importKeptShots(const std::string& userId) {
-  for (auto& [catalogId, paths] : CameraShots::keptFor(userId)) {
-    std::erase_if(paths, [&](const std::string& path) { return isWaiting(path); });
-    if (paths.empty()) continue;
+  for (const auto& [catalogId, paths] : CameraShots::keptFor(userId)) {
     try {
       Handler handler = begin(catalogId, userId, Kind::keptShots);
       handler->run()->updateTotalQueued(paths.size());
@@ -186,13 +182,6 @@ void ImportQueue::importKeptShots(const std::string& userId) {
       log().error("Shots that were kept wait for the next time: %s", error.message());
     }
   }
-}
-
-bool ImportQueue::isWaiting(const std::string& keptPath) const {
-  return keptPath == keptPathInWork_ || std::ranges::any_of(waiting_, [&](const auto& waiting) {
-           const Entry& entry = waiting.second;
-           return entry.item.keptPath == keptPath && !entry.handler->hasBeenOrWillBeClosed();
-         });
 }
 
 }  // namespace talvo

@@ -219,10 +219,6 @@ TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
   EXPECT_THAT(posts, testing::Contains("failedLowDiskSpace DSC.png"));
   LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", {});
   take(42);
-  world.runFor(1);
-  EXPECT_THAT(posts, testing::Contains("imported DSC.png").Times(2));
-  EXPECT_THAT(posts, testing::Contains("failed DSC.png").Times(1)) << "though it is tried again";
-
   outcomeOf(worker->requestP(pauseImport()));
   worker->requestP(importData(catalogId, ada.id, LkData::make(picture(43)), {}, {}, true, {}))
       ->runUntilDone();
@@ -237,6 +233,8 @@ TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
   outcomeOf(worker->requestP(resumeImport()));
   world.runFor(1);
   EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "3");
+  EXPECT_THAT(posts, testing::Contains("imported DSC.png").Times(2));
+  EXPECT_THAT(posts, testing::Contains("failed DSC.png").Times(1)) << "though it is tried again";
   EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), Value()) << "the sign-out only delayed it";
 
   device.disk().faults = {.room = 100};
