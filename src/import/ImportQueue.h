@@ -47,7 +47,7 @@ class ImportQueue final : public ModuleState {
   AnyPromise importShot(const std::string& catalogId, const std::string& userId,
                         const ImportItem& shot);
   /// For the current user, and whenever a user signs in: imports the shots that were kept but not
-  /// imported yet, and remembers the files that weren't imported because the app was killed.
+  /// imported yet, and remembers the files that weren't imported because the app ended.
   void catchUpOnSignIn();
 
   /// Cancels the requests of one catalog, or of all catalogs. Shots are imported later

@@ -151,15 +151,12 @@ Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
 AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::string& userId,
                                    const ImportItem& shot) {
   const Outcome kept = CameraShots::keep(catalogId, userId, shot);
+  if (!kept.isData()) return LkPromises::resolvedPromiseP(kept);
   Handler handler = begin(catalogId, userId, Kind::shot);
   handler->run()->updateTotalQueued(1);
-  if (kept.isData()) {
-    enqueue(handler, {.filePath = shot.filePath, .keptPath = kept[0].toText()});
-  } else {
-    reportAtEnd(handler, Result::invalid, shot.filePath, kept.message());
-  }
+  enqueue(handler, {.filePath = shot.filePath, .keptPath = kept[0].toText()});
   handler->markAllQueued();
-  return kept.isData() ? AnyPromise(handler->requestP()) : LkPromises::resolvedPromiseP(kept);
+  return handler->requestP();
 }
 
 void ImportQueue::catchUpOnSignIn() {
