@@ -72,8 +72,7 @@ Promise<std::string> linkOriginalP(Catalog& catalog, Table photo, std::string pa
   HxIndexStore& index = catalog.indexStore();
   const std::string target = LkPathUtils::child(folder, LkPathUtils::leafName(path));
   co_return AppFolders::writeP(
-      index, AppFolders::freePathP(index, target),
-      [path](const auto& free) { return LkFileUtils::addUniqueName(path, free); });
+      index, target, [path](const auto& free) { return LkFileUtils::addUniqueName(path, free); });
 }
 
 }  // namespace

@@ -9,8 +9,8 @@
 // `importSource.sha256` (documents/AssetFields.h also lists newer originals and proxies).
 //
 // A file is always complete, and is there before the document names it. If the app is killed in
-// between, the file is left over; StrayOriginals.h finds it. While an original is moved between the
-// two folders, it has both names.
+// between, the file is left over. While an original is moved between the two folders, it has both
+// names.
 
 #include <string>
 

@@ -1,7 +1,6 @@
 #include "images/Bitmap.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstring>
 #include <vector>
@@ -106,65 +105,9 @@ Bitmap Bitmap::shrunk(Size size) const {
   return result;
 }
 
-namespace {
-
-using Rgba = std::array<uint8_t, 4>;  // a pixel
-
-/// From this number of pixels on, a second bitmap costs more time and memory than it saves.
-constexpr ptrdiff_t kLarge = 4 << 20;
-
-/// Returns how many pixels of each row `turnInPlace` moves together: a divisor of `width` from 16
-/// to 64. Returns 0 if there is none: then the bitmap can't be turned in place.
-ptrdiff_t pieceOf(ptrdiff_t width) {
-  for (ptrdiff_t piece = 64; piece >= 16; piece--)
-    if (width % piece == 0) return piece;
-  return 0;
-}
-
-/// Turns the columns of a bitmap into rows, within the same memory. `reversesRows` reads the old
-/// rows from the bottom up, and `reversesColumns` the old columns from right to left.
-void turnInPlace(Rgba* pixels, ptrdiff_t w, ptrdiff_t h, bool reversesRows, bool reversesColumns) {
-  // First, bring together all pieces of each strip of columns.
-  const ptrdiff_t piece = pieceOf(w), strips = w / piece;
-  std::vector<bool> isDone(static_cast<size_t>(strips * h));
-  std::vector<Rgba> moving(static_cast<size_t>(piece));
-  for (ptrdiff_t first = 0; first < strips * h; first++) {
-    if (isDone[static_cast<size_t>(first)]) continue;
-    std::copy_n(pixels + first * piece, piece, moving.begin());
-    ptrdiff_t position = first;
-    do {
-      position = position % strips * h + position / strips;
-      std::swap_ranges(moving.begin(), moving.end(), pixels + position * piece);
-      isDone[static_cast<size_t>(position)] = true;
-    } while (position != first);
-  }
-  // Then turn each strip.
-  std::vector<Rgba> strip(static_cast<size_t>(piece * h));
-  for (ptrdiff_t i = 0; i < strips; i++) {
-    Rgba* target = pixels + i * piece * h;
-    std::copy_n(target, piece * h, strip.begin());
-    for (ptrdiff_t column = 0; column < piece; column++) {
-      const Rgba* source = strip.data() + (reversesColumns ? piece - 1 - column : column);
-      for (ptrdiff_t row = 0; row < h; row++)
-        *target++ = source[(reversesRows ? h - 1 - row : row) * piece];
-    }
-  }
-  for (ptrdiff_t i = 0; reversesColumns && i < strips / 2; i++)
-    std::swap_ranges(pixels + i * piece * h, pixels + (i + 1) * piece * h,
-                     pixels + (strips - 1 - i) * piece * h);
-}
-
-}  // namespace
-
 Bitmap Bitmap::turned(int orientation) && {
   if (orientation < 2 || orientation > 8) return std::move(*this);
   const auto [w, h] = std::pair<ptrdiff_t, ptrdiff_t>(size_.width, size_.height);
-  if (orientation >= 5 && w * h >= kLarge && pieceOf(w) > 0) {
-    turnInPlace(reinterpret_cast<Rgba*>(bytes_.get()), w, h, orientation == 6 || orientation == 7,
-                orientation >= 7);
-    size_ = size_.turned(orientation);
-    return std::move(*this);
-  }
   // Where the upright picture's first pixel is in this bitmap, and the steps from there to the next
   // pixel on the right and to the one below.
   struct Traversal {

@@ -30,21 +30,21 @@ TEST(BitmapTest, EachPixelOfASmallerOneIsTheMeanOfThoseThatItCovers) {
   EXPECT_THAT(pixelsOf(grey({1000, 1}, many).scaledTo({1, 1})), ElementsAre(100));
 }
 
-TEST(BitmapTest, LargeOnesAreTurnedLikeSmallOnes) {
-  constexpr Size kSize{2048, 2064};
+TEST(BitmapTest, EachPixelGetsToItsPlaceWhenTurned) {
+  constexpr Size kSize{250, 130};
   for (int orientation : {5, 6, 7, 8}) {
-    Bitmap large(kSize);
+    Bitmap pixels(kSize);
     for (int y = 0; y < kSize.height; y++)
-      for (int x = 0; x < kSize.width; x += 61)
-        large.row(y)[4 * x] = static_cast<uint8_t>(x / 61 * 7 + y * 31);
-    const Bitmap turned = std::move(large).turned(orientation);
+      for (int x = 0; x < kSize.width; x++)
+        pixels.row(y)[4 * x] = static_cast<uint8_t>(x * 7 + y * 31);
+    const Bitmap turned = std::move(pixels).turned(orientation);
     ASSERT_EQ(turned.size(), (Size{kSize.height, kSize.width}));
     int wrong = 0;
     for (int y = 0; y < kSize.height; y++)
-      for (int x = 0; x < kSize.width; x += 61) {
+      for (int x = 0; x < kSize.width; x++) {
         const int column = orientation == 6 || orientation == 7 ? kSize.height - 1 - y : y;
         const int row = orientation >= 7 ? kSize.width - 1 - x : x;
-        wrong += turned.row(row)[4 * column] != static_cast<uint8_t>(x / 61 * 7 + y * 31);
+        wrong += turned.row(row)[4 * column] != static_cast<uint8_t>(x * 7 + y * 31);
       }
     EXPECT_EQ(wrong, 0) << orientation;
   }

@@ -1,8 +1,6 @@
 #include "images/Codec.h"
 
 #include <algorithm>
-#include <cstring>
-#include <numeric>
 
 #include "core/Error.h"
 
@@ -37,32 +35,6 @@ void blendWithWhite(uint8_t* pixel, const uint8_t* end) {
       pixel[i] = static_cast<uint8_t>(255 - (255 - pixel[i]) * opacity / 255);
     pixel[3] = 255;
   }
-}
-
-Bitmap decodeByRows(std::string_view bytes, Size size, double scale, int rowsAtOnce,
-                    const std::function<void(int top, Bitmap& rows)>& read) {
-  const int step = std::max(1, static_cast<int>(1 / scale));
-  if (step == 1) {
-    checkMemory(size, bytes);
-    Bitmap whole(size);
-    read(0, whole);
-    return whole;
-  }
-  // The smallest number of rows that can be read together and give whole rows of the result.
-  const auto together = std::lcm<int64_t>(step, std::min(rowsAtOnce, size.height));
-  const int most = static_cast<int>(std::min<int64_t>(together, size.height));
-  checkMemory({size.width, most}, bytes);
-  auto shrunk = [step](int side) { return (side + step - 1) / step; };
-  Bitmap result({shrunk(size.width), shrunk(size.height)});
-  for (int top = 0; top < size.height; top += most) {
-    Bitmap rows({size.width, std::min(most, size.height - top)});
-    read(top, rows);
-    const Size part{result.size().width, shrunk(rows.size().height)};
-    rows = std::move(rows).scaledTo(part);
-    std::memcpy(result.row(top / step), rows.row(0),
-                static_cast<size_t>(rows.rowBytes() * part.height));
-  }
-  return result;
 }
 
 }  // namespace talvo

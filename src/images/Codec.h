@@ -3,7 +3,6 @@
 // One interface for all image formats. Each codec wraps its own library, in its own file. No codec
 // trusts the bytes: they come from memory cards, phones and servers.
 
-#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -58,11 +57,5 @@ void checkMemory(Size size, std::string_view bytes);
 
 /// Puts transparent pixels on a white background.
 void blendWithWhite(uint8_t* pixel, const uint8_t* end);
-
-/// Implements `Codec::decode` for formats that can be read a few rows at a time: a huge picture
-/// that is scaled down is never in memory as a whole. `size` is the size of the whole picture.
-/// `read` fills `rows` with the picture's rows from `top` on. `top` is a multiple of `rowsAtOnce`.
-Bitmap decodeByRows(std::string_view bytes, Size size, double scale, int rowsAtOnce,
-                    const std::function<void(int top, Bitmap& rows)>& read);
 
 }  // namespace talvo

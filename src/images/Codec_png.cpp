@@ -42,8 +42,6 @@ class Reader {
     try {
       run([&] { png_read_info(png_, info_); });
       checkSize(size(), bytes);
-      if (png_get_rowbytes(png_, info_) * png_get_image_height(png_, info_) > mostMemoryFor(bytes))
-        throw Error("PNG: The picture is too large");
     } catch (...) {
       png_destroy_read_struct(&png_, &info_, nullptr);
       throw;
@@ -64,10 +62,10 @@ class Reader {
     if (!png_get_iCCP(png_, info_, &name, &method, &profile, &size)) return {};
     return {reinterpret_cast<const char*>(profile), size};
   }
-  bool appearsInPasses() const noexcept {
-    return png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE;
-  }
-  void begin() {
+  Bitmap pixels() {
+    Bitmap pixels(size());
+    std::vector<uint8_t*> rows(static_cast<size_t>(pixels.size().height));
+    for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(static_cast<int>(y));
     run([&] {
       png_set_expand(png_);
       png_set_scale_16(png_);
@@ -75,19 +73,9 @@ class Reader {
       png_set_add_alpha(png_, 255, PNG_FILLER_AFTER);
       png_set_interlace_handling(png_);
       png_read_update_info(png_, info_);
+      png_read_image(png_, rows.data());
     });
-  }
-  /// Reads the next rows. An interlaced picture has to be read as a whole.
-  void readInto(Bitmap& pixels) {
-    std::vector<uint8_t*> rows(static_cast<size_t>(pixels.size().height));
-    for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(static_cast<int>(y));
-    run([&] {
-      if (appearsInPasses()) {
-        png_read_image(png_, rows.data());
-      } else {
-        png_read_rows(png_, rows.data(), nullptr, static_cast<png_uint_32>(rows.size()));
-      }
-    });
+    return pixels;
   }
 
  private:
@@ -112,14 +100,12 @@ PictureFacts readFacts(std::string_view bytes) {
   return {.size = reader.size(), .profile = reader.profile()};
 }
 
-Bitmap decode(std::string_view bytes, double scale) {
+Bitmap decode(std::string_view bytes, double) {
   Reader reader(bytes);
-  reader.begin();
-  const int rowsAtOnce = reader.appearsInPasses() ? reader.size().height : 1;
-  return decodeByRows(bytes, reader.size(), scale, rowsAtOnce, [&](int, Bitmap& rows) {
-    reader.readInto(rows);
-    blendWithWhite(rows.row(0), rows.row(rows.size().height));
-  });
+  checkMemory(reader.size(), bytes);
+  Bitmap pixels = reader.pixels();
+  blendWithWhite(pixels.row(0), pixels.row(pixels.size().height));
+  return pixels;
 }
 
 constexpr std::string_view kExtensions[] = {"png"};

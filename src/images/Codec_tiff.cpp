@@ -1,7 +1,6 @@
 #include <tiffio.h>
 
 #include <algorithm>
-#include <climits>
 #include <cstring>
 
 #include "core/Error.h"
@@ -83,16 +82,9 @@ bool hasOpacity(TIFF* tiff) {
          kinds[0] != EXTRASAMPLE_UNSPECIFIED;
 }
 
-/// Returns how many rows are stored together in the file, as a strip or a row of tiles.
-int rowsTogether(TIFF* tiff) {
-  uint32_t rows = 0;
-  TIFFGetFieldDefaulted(tiff, TIFFTAG_ROWSPERSTRIP, &rows);
-  if (TIFFIsTiled(tiff)) TIFFGetField(tiff, TIFFTAG_TILELENGTH, &rows);
-  return static_cast<int>(std::clamp<uint32_t>(rows, 1, INT_MAX / 2));
-}
-
-Bitmap decode(std::string_view bytes, double scale) {
+Bitmap decode(std::string_view bytes, double) {
   const Reader reader(bytes);
+  checkMemory(reader.size(), bytes);
   TIFFRGBAImage image;
   char message[1024];
   if (!TIFFRGBAImageOK(reader.get(), message) ||
@@ -104,20 +96,18 @@ Bitmap decode(std::string_view bytes, double scale) {
   // libtiff returns the colours of transparent pixels as seen on black. A white background adds the
   // light that the pixel lets through.
   const bool needsWhiteBackground = hasOpacity(reader.get());
-  return decodeByRows(
-      bytes, reader.size(), scale, rowsTogether(reader.get()), [&](int top, Bitmap& rows) {
-        image.row_offset = top;
-        if (!TIFFRGBAImageGet(&image, reinterpret_cast<uint32_t*>(rows.row(0)),
-                              static_cast<uint32_t>(rows.size().width),
-                              static_cast<uint32_t>(rows.size().height)))
-          throw Error("The TIFF file can't be read");
-        for (uint8_t* pixel = rows.row(0); pixel < rows.row(rows.size().height); pixel += 4) {
-          if (needsWhiteBackground)
-            for (int i = 0; i < 3; i++)
-              pixel[i] = static_cast<uint8_t>(std::min(255, pixel[i] + 255 - pixel[3]));
-          pixel[3] = 255;
-        }
-      });
+  Bitmap pixels(reader.size());
+  if (!TIFFRGBAImageGet(&image, reinterpret_cast<uint32_t*>(pixels.row(0)),
+                        static_cast<uint32_t>(pixels.size().width),
+                        static_cast<uint32_t>(pixels.size().height)))
+    throw Error("The TIFF file can't be read");
+  for (uint8_t* pixel = pixels.row(0); pixel < pixels.row(pixels.size().height); pixel += 4) {
+    if (needsWhiteBackground)
+      for (int i = 0; i < 3; i++)
+        pixel[i] = static_cast<uint8_t>(std::min(255, pixel[i] + 255 - pixel[3]));
+    pixel[3] = 255;
+  }
+  return pixels;
 }
 
 constexpr std::string_view kExtensions[] = {"tif", "tiff"};

@@ -140,56 +140,18 @@ Bitmap decode(std::string_view bytes, double scale) {
   return pixels;
 }
 
-/// Collects the bytes of a new JPEG. (If memory runs out, libjpeg's own `jpeg_mem_dest` frees its
-/// buffer, but leaves a pointer to it.)
-class Output : public jpeg_destination_mgr {
- public:
-  Output() : jpeg_destination_mgr{} {
-    init_destination = [](j_compress_ptr writer) { of(writer).reuseBuffer(); };
-    empty_output_buffer = [](j_compress_ptr writer) -> boolean {
-      store(writer, kBuffer);
-      of(writer).reuseBuffer();
-      return true;
-    };
-    term_destination = [](j_compress_ptr writer) {
-      store(writer, kBuffer - writer->dest->free_in_buffer);
-    };
-  }
-  std::string bytes;
-
- private:
-  static constexpr size_t kBuffer = 16 << 10;
-
-  static Output& of(j_compress_ptr writer) { return static_cast<Output&>(*writer->dest); }
-  void reuseBuffer() noexcept {
-    next_output_byte = buffer_;
-    free_in_buffer = kBuffer;
-  }
-  static void store(j_compress_ptr writer, size_t size) {
-    Output& output = of(writer);
-    bool isStored = true;  // ERREXIT calls longjmp, which must not leave a catch block
-    try {
-      output.bytes.append(reinterpret_cast<const char*>(output.buffer_), size);
-    } catch (const std::exception&) {
-      isStored = false;
-    }
-    if (!isStored) ERREXIT1(writer, JERR_OUT_OF_MEMORY, 0);
-  }
-
-  JOCTET buffer_[kBuffer];
-};
-
 /// `rows` has four bytes a pixel.
 std::string write(const uint8_t* rows, Size size, int quality, Size reference) {
   std::string comment;
   if (reference != Size{})
     comment = std::string(kReference) + std::to_string(reference.width) + " x " +
               std::to_string(reference.height);
-  Output output;
+  unsigned char* buffer = nullptr;
+  unsigned long length = 0;
   Session<jpeg_compress_struct> writer;
   writer.run([&] {
     jpeg_create_compress(&writer);
-    writer.dest = &output;
+    jpeg_mem_dest(&writer, &buffer, &length);
     writer.image_width = static_cast<JDIMENSION>(size.width);
     writer.image_height = static_cast<JDIMENSION>(size.height);
     writer.input_components = 4;
@@ -207,7 +169,9 @@ std::string write(const uint8_t* rows, Size size, int quality, Size reference) {
     }
     jpeg_finish_compress(&writer);
   });
-  return std::move(output.bytes);
+  // The buffer is only freed after a success: if memory has run out, libjpeg has done it already.
+  const std::unique_ptr<unsigned char, void (*)(void*)> owned(buffer, std::free);
+  return {reinterpret_cast<const char*>(buffer), length};
 }
 
 constexpr std::string_view kExtensions[] = {"jpg", "jpeg", "jpe", "jif", "jfif", "jfi"};

@@ -1,7 +1,7 @@
 #pragma once
 
-// Renders photos for export: in full size, upright and with their edits, as JPEGs with all metadata
-// of the original file.
+// Renders photos for export: in full size, upright and with their edits, as JPEGs that say how,
+// when and where the photo was taken.
 //
 // Both functions raise an Error if the photo has edits that this program doesn't know, or if a file
 // can't be read or written. They run on the export worker, since a large photo takes a second.

@@ -16,7 +16,7 @@ struct LkExportJpegServiceNativeImpTest : sim::Simulated {
   std::string exported = device.disk().root() + "/exported.jpg";
 };
 
-TEST_F(LkExportJpegServiceNativeImpTest, WritesThePhotoUprightWithItsEditsAndAllItsFacts) {
+TEST_F(LkExportJpegServiceNativeImpTest, WritesThePhotoUprightWithItsEditsAndFacts) {
   const std::string original = kPhones / "pic2/IMG_20200124_231153.jpg";  // stored upside down
   renderToFile(exported, original,
                {.develop = {{"userOrientation", 6},
@@ -29,8 +29,8 @@ TEST_F(LkExportJpegServiceNativeImpTest, WritesThePhotoUprightWithItsEditsAndAll
   EXPECT_EQ(photo.metadata().orientation, 1);
   EXPECT_EQ(photo.metadata().dateTimeOriginal, "2020:01:25 08:00:00");
   EXPECT_EQ(photo.metadata().description, "Zürich");
-  EXPECT_THAT(file, HasSubstr("sensor_type")) << "what the phone noted";
-  EXPECT_LT(file.find("\xff\xda"), 20'000) << "the small picture inside would show no edits";
+  EXPECT_THAT(file, HasSubstr("Xiaomi")) << "the phone";
+  EXPECT_LT(file.find("\xff\xda"), 5'000) << "the small picture inside would show no edits";
 }
 
 TEST_F(LkExportJpegServiceNativeImpTest, RefusesEditsThatItDoesNotKnow) {

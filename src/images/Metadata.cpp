@@ -1,10 +1,9 @@
 #include "images/Metadata.h"
 
+#include <algorithm>
 #include <exiv2/exiv2.hpp>
 #include <mutex>
-#include <set>
 
-#include "core/Contains.h"
 #include "core/Error.h"
 #include "util/LkStringUtils.h"
 
@@ -127,7 +126,6 @@ std::string toUtf8(std::string text) {
 
 constexpr const char* kKeywordsInIptc = "Iptc.Application2.Keywords";
 constexpr const char* kKeywordsInXmp = "Xmp.dc.subject";
-constexpr const char* kDescriptionInExif = "Exif.Image.ImageDescription";
 constexpr const char* kDescriptionInIptc = "Iptc.Application2.Caption";
 constexpr const char* kDescriptionInXmp = "Xmp.dc.description";
 std::optional<std::string> descriptionIn(const Data& data) {
@@ -180,109 +178,50 @@ Facts read(std::string_view file, const PictureFacts& picture) {
 
 namespace {
 
-template <class Key, class Entries>
-void erase(Entries& entries, const char* name) {
-  if (auto found = entries.findKey(Key(name)); found != entries.end()) entries.erase(found);
-}
-void erase(Exiv2::ExifData& exif, const char* name) { erase<Exiv2::ExifKey>(exif, name); }
+/// How, when and where a photo was taken, and whose it is. A JPEG that is made from a file gets
+/// only these of its entries, or those whose names begin like this. Others may contain a small
+/// picture of the file's own pixels, the texts of hidden layers, or the names of people who were
+/// cropped out.
+constexpr std::string_view kKept[] = {"Exif.GPSInfo.",
+                                      "Exif.Image.Artist",
+                                      "Exif.Image.Copyright",
+                                      "Exif.Image.Make",
+                                      "Exif.Image.Model",
+                                      "Exif.Photo.ApertureValue",
+                                      "Exif.Photo.DateTimeOriginal",
+                                      "Exif.Photo.Exposure",
+                                      "Exif.Photo.FNumber",
+                                      "Exif.Photo.Flash",
+                                      "Exif.Photo.FocalLength",
+                                      "Exif.Photo.ISOSpeed",
+                                      "Exif.Photo.Lens",
+                                      "Exif.Photo.MeteringMode",
+                                      "Exif.Photo.OffsetTimeOriginal",
+                                      "Exif.Photo.ShutterSpeedValue",
+                                      "Exif.Photo.SubSecTimeOriginal",
+                                      "Exif.Photo.WhiteBalance",
+                                      "Iptc.Application2.Byline",
+                                      "Iptc.Application2.City",
+                                      "Iptc.Application2.Copyright",
+                                      "Iptc.Application2.CountryName",
+                                      "Iptc.Application2.ProvinceState",
+                                      "Xmp.dc.creator",
+                                      "Xmp.dc.rights",
+                                      "Xmp.photoshop.City",
+                                      "Xmp.photoshop.Country",
+                                      "Xmp.photoshop.State",
+                                      "Xmp.xmpRights."};
 
-void eraseIf(auto& entries, auto isUnwanted) {
-  for (auto entry = entries.begin(); entry != entries.end();)
-    entry = isUnwanted(*entry) ? entries.erase(entry) : std::next(entry);
-}
-
-bool startsWithAny(const std::string& key, std::initializer_list<std::string_view> beginnings) {
-  return std::ranges::any_of(beginnings, [&](auto each) { return key.starts_with(each); });
-}
-
-/// Removes what may describe a part that was cropped out, such as who is in it.
-void removeMetadataOfParts(Data& data) {
-  std::set<std::string> names;
-  eraseIf(data.xmp, [&](const Exiv2::Xmpdatum& entry) {
+/// Removes all other entries. Keywords often name who is in the picture, so they stay only if
+/// `isWhole`.
+void removeOthers(auto& entries, bool isWhole) {
+  auto isKept = [&](const auto& entry) {
     const std::string key = entry.key();
-    // These describe the photo as a whole.
-    if (startsWithAny(key, {"Xmp.aux.", "Xmp.dc.", "Xmp.exif", "Xmp.iptc.", "Xmp.iptcExt.Location",
-                            "Xmp.photoshop.", "Xmp.tiff.", "Xmp.xmp.", "Xmp.xmpRights."}))
-      return false;
-    if (key.ends_with("Name") || key.find("PersonInImage") != key.npos)
-      for (long i = 0; i < entry.count(); i++) names.insert(entry.toString(i));
-    return true;
-  });
-  // Many programs also store the names of people as keywords.
-  eraseIf(data.iptc, [&](const Exiv2::Iptcdatum& entry) {
-    return entry.key() == kKeywordsInIptc && names.contains(toUtf8(entry.toString()));
-  });
-  if (auto keywords = data.xmp.findKey(Exiv2::XmpKey(kKeywordsInXmp)); keywords != data.xmp.end()) {
-    Exiv2::XmpArrayValue others(Exiv2::xmpBag);
-    for (long i = 0; i < keywords->count(); i++)
-      if (const std::string keyword = keywords->toString(i); !names.contains(keyword))
-        others.read(keyword);
-    keywords->setValue(&others);
-  }
-  eraseIf(data.exif, [](const Exiv2::Exifdatum& entry) {
-    const std::string key = entry.key();
-    return key == "Exif.Image.XPKeywords" || key.find("Face") != key.npos;
-  });
-}
-
-/// Removes what describes only the pixels that a picture had before, when its size was `before`.
-void removePixelMetadata(Data& data, Size before, Size now) {
-  if (now != before && now != before.turned(6)) removeMetadataOfParts(data);
-  Exiv2::ExifThumb(data.exif).erase();
-  erase<Exiv2::IptcKey>(data.iptc, "Iptc.Application2.Preview");
-  data.exif["Exif.Image.Orientation"] = uint16_t{1};
-  data.exif["Exif.Photo.ColorSpace"] = uint16_t{1};
-  for (const char* name :
-       {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
-        "Exif.Photo.PixelYDimension", "Exif.Image.ImageWidth", "Exif.Image.ImageLength",
-        // A TIFF file has all its other metadata among these entries: XMP and IPTC as they were
-        // before the changes, an image editor's small picture and layers, and a colour profile.
-        "Exif.Image.XMLPacket", "Exif.Image.IPTCNAA", "Exif.Image.ImageResources",
-        "Exif.Image.0x935c", "Exif.Image.InterColorProfile", "Exif.Image.WhitePoint",
-        "Exif.Image.PrimaryChromaticities"})
-    erase(data.exif, name);
-  eraseIf(data.exif, [](const Exiv2::Exifdatum& entry) {
-    // Other programs couldn't read what follows an entry of unknown type.
-    if (entry.typeId() < Exiv2::unsignedByte || entry.typeId() > Exiv2::tiffIfd) return true;
-    // Many cameras also store a small picture among their own entries.
-    const std::string key = entry.key();
-    std::string bytes(static_cast<size_t>(entry.size()), '\0');
-    entry.copy(reinterpret_cast<Exiv2::byte*>(bytes.data()), Exiv2::littleEndian);
-    return key.find("Preview") != key.npos || key.find("Thumbnail") != key.npos ||
-           bytes.find("\xff\xd8\xff") != bytes.npos;
-  });
-  eraseIf(data.xmp, [&](const Exiv2::Xmpdatum& entry) {
-    const std::string key = entry.key();
-    return startsWithAny(key, {"Xmp.tiff.Orientation", "Xmp.talvo.", "Xmp.xmp.Thumbnails",
-                               // The texts of an image editor's layers, also of hidden ones.
-                               "Xmp.photoshop.TextLayers"}) ||
-           // Who is where in the picture.
-           (now != before &&
-            startsWithAny(key, {"Xmp.mwg-rs.", "Xmp.MP.", "Xmp.iptcExt.ImageRegion"}));
-  });
-}
-
-/// Many programs store the same text as description, title and comment. Erases those that say
-/// `text`. Any other text there is the camera's, or has another meaning.
-void eraseTitles(Data& data, const std::string& text) {
-  constexpr std::string_view kTitles[] = {
-      kDescriptionInExif,           "Exif.Image.XPTitle",
-      "Exif.Image.XPSubject",       "Exif.Image.XPComment",
-      "Exif.Photo.UserComment",     "Iptc.Application2.ObjectName",
-      "Iptc.Application2.Headline", "Xmp.dc.title",
-      "Xmp.photoshop.Headline",     "Xmp.exif.UserComment",
-      "Xmp.tiff.ImageDescription",  "Xmp.acdsee.notes"};
-  auto eraseIn = [&](auto& entries, auto textOf) {
-    eraseIf(entries, [&](const auto& entry) {
-      return contains(kTitles, entry.key()) && textOf(entry) == text;
-    });
+    return (isWhole && (key == kKeywordsInIptc || key == kKeywordsInXmp)) ||
+           std::ranges::any_of(kKept, [&](auto each) { return key.starts_with(each); });
   };
-  eraseIn(data.exif, [&](const Exiv2::Exifdatum& entry) {
-    const std::string shown = entry.print(&data.exif);
-    return shown.starts_with("charset=") ? shown.substr(shown.find(' ') + 1) : shown;
-  });
-  eraseIn(data.iptc, [](const Exiv2::Iptcdatum& entry) { return toUtf8(entry.toString()); });
-  eraseIn(data.xmp, [](const Exiv2::Xmpdatum& entry) { return entry.toString(0); });
+  for (auto entry = entries.begin(); entry != entries.end();)
+    entry = isKept(*entry) ? std::next(entry) : entries.erase(entry);
 }
 
 void change(Data& data, const Changes& changes) {
@@ -295,30 +234,21 @@ void change(Data& data, const Changes& changes) {
       // The old entries are erased first: they would keep their type, which may be a wrong one. The
       // camera's time zone may be what was wrong.
       for (const char* name : {kTaken, kFraction, "Exif.Photo.OffsetTimeOriginal"})
-        erase(data.exif, name);
-      // Some programs prefer the dates that are stored elsewhere.
-      for (const char* name : {"Iptc.Application2.DateCreated", "Iptc.Application2.TimeCreated"})
-        erase<Exiv2::IptcKey>(data.iptc, name);
-      for (const char* name : {"Xmp.photoshop.DateCreated", "Xmp.exif.DateTimeOriginal"})
-        erase<Exiv2::XmpKey>(data.xmp, name);
+        if (auto found = data.exif.findKey(Exiv2::ExifKey(name)); found != data.exif.end())
+          data.exif.erase(found);
       data.exif[kTaken] = date;
       if (changes.captureDate->substr(kToTheSecond).starts_with('.'))
         data.exif[kFraction] = digitsAt(*changes.captureDate, kToTheSecond + 1);
     }
   }
-  const std::optional<std::string> before = descriptionIn(data);
-  if (before && changes.description != before) eraseTitles(data, *before);
-  erase<Exiv2::IptcKey>(data.iptc, kDescriptionInIptc);
-  erase<Exiv2::XmpKey>(data.xmp, kDescriptionInXmp);
-  if (!changes.description) return;
-  // Many programs would show this text instead, and many cameras write their name there.
-  erase(data.exif, kDescriptionInExif);
-  // The character set applies to all IPTC texts, so the others are converted, too.
+  if (changes.description) {
+    data.iptc[kDescriptionInIptc] = *changes.description;
+    data.xmp[kDescriptionInXmp] = *changes.description;
+  }
+  // All IPTC texts have the same character set.
   for (Exiv2::Iptcdatum& entry : data.iptc)
     if (entry.typeId() == Exiv2::string) entry.setValue(toUtf8(entry.toString()));
-  data.iptc["Iptc.Envelope.CharacterSet"] = std::string("\033%G");
-  data.iptc[kDescriptionInIptc] = *changes.description;
-  data.xmp[kDescriptionInXmp] = *changes.description;
+  if (!data.iptc.empty()) data.iptc["Iptc.Envelope.CharacterSet"] = std::string("\033%G");
 }
 
 std::string write(const std::string& jpeg, const Data& data) {
@@ -349,11 +279,11 @@ std::string addTo(const std::string& jpeg, std::string_view source, const Pictur
   };
   attempt([&] {
     Data data = load(source, picture);
-    removePixelMetadata(data, picture.size, kJpegCodec.readFacts(jpeg).size);
-    writeWith(data);
-    // A JPEG has room for 64 KB of XMP, and image editors write more into other files, such as
-    // every stroke of a brush. Then the photo gets only those entries that describe it.
-    eraseIf(data.xmp, [](const Exiv2::Xmpdatum& entry) { return entry.groupName() != "dc"; });
+    const Size before = picture.size, now = kJpegCodec.readFacts(jpeg).size;
+    const bool isWhole = now == before || now == before.turned(6);
+    removeOthers(data.exif, isWhole);
+    removeOthers(data.iptc, isWhole);
+    removeOthers(data.xmp, isWhole);
     writeWith(data);
   });
   // Some metadata can be read but not written again. Then the photo only gets the changes.

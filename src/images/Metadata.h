@@ -28,16 +28,16 @@ Facts read(std::string_view file, const PictureFacts& picture);
 
 /// New values that replace those in the source's metadata.
 struct Changes {
-  /// If absent, the source's description is left out.
+  /// If absent, the photo gets no description.
   std::optional<std::string> description = {};
   /// In the format of documents: "2013-05-06T12:34:56". If absent, the source's date stays.
   std::optional<std::string> captureDate = {};
 };
-/// Returns `jpeg`, which was made from `source`, with the metadata of `source` and the changes.
-/// `picture` is what the codec's `readFacts` has returned for `source`. Leaves out what only
-/// describes the source's own pixels: its orientation, colour space and embedded small pictures. If
-/// `jpeg` was turned, also leaves out who is where in the picture. If it was cropped, leaves out
-/// who is in the source at all. Leaves out metadata that can't be written, too.
+/// Returns `jpeg`, which was made from `source`, with the changes, and with what the metadata of
+/// `source` says about how, when and where the photo was taken, and whose it is. If `jpeg` was
+/// cropped, leaves out the keywords, which may name somebody in the rest of the photo. `picture` is
+/// what the codec's `readFacts` has returned for `source`. Leaves out metadata that can't be
+/// written, too.
 std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
                   const Changes& changes);
 

@@ -81,7 +81,7 @@ TEST(MetadataTest, APictureThatWasCroppedDoesNotContainTheWholeOneAnyMore) {
     const std::string file =
         withExifOf(kExif / "samples" / (std::string(camera) + "-sep-" + camera + "a.jpg"));
     const std::string result = Picture(file).withMetadata(cropped, {});
-    EXPECT_GT(result.size(), cropped.size() + 500) << "with what the camera noted";
+    EXPECT_GT(result.size(), cropped.size() + 200) << "with what the camera noted";
     EXPECT_EQ(result.find("\xff\xd8\xff", 1), result.npos) << camera;
   }
 }
@@ -117,13 +117,13 @@ TEST(MetadataTest, XmpThatIsTooLongForAJpegLeavesRoomForTheRest) {
   const std::string xmp =
       "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
       "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
-      "xmlns:dc='http://purl.org/dc/elements/1.1/' dc:source='Anna' "
-      "xmlns:photoshop='http://ns.adobe.com/photoshop/1.0/' photoshop:History='" +
+      "xmlns:photoshop='http://ns.adobe.com/photoshop/1.0/' photoshop:City='Bergen' "
+      "photoshop:History='" +
       std::string(100'000, '*') + "'/></rdf:RDF></x:xmpmeta>";
   const std::string file =
       tiffWith([&](TIFF* tiff) { TIFFSetField(tiff, TIFFTAG_XMLPACKET, xmp.size(), xmp.data()); });
   EXPECT_THAT(Picture(file).withMetadata(Jpeg::encode(flag(), 90), {}),
-              testing::AllOf(HasSubstr("Talvo"), HasSubstr("Anna")));
+              testing::AllOf(HasSubstr("Talvo"), HasSubstr("Bergen")));
 }
 
 TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
@@ -132,7 +132,6 @@ TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
                                         {"Exif.Panasonic.FaceRecInfo", "65 110 110 97"},
                                         {"Iptc.Application2.Keywords", "Anna"},
                                         {"Iptc.Application2.Preview", "65 110 110 97"},
-                                        {"Xmp.dc.subject", "Norway"},
                                         {"Xmp.dc.subject", "Anna"},
                                         {"Xmp.digiKam.TagsList", "People/Anna"},
                                         {"Xmp.iptcExt.PersonInImage", "Anna"},
@@ -141,7 +140,7 @@ TEST(MetadataTest, APartOfAPictureDoesNotNameThosePeopleWhoAreInTheRest) {
     return Picture(file).withMetadata(Jpeg::encode(flag(size), 90), {});
   };
   EXPECT_THAT(with(Picture(file).size()), HasSubstr("Anna"));
-  EXPECT_THAT(with({60, 80}), testing::AllOf(HasSubstr("Norway"), Not(HasSubstr("Anna"))));
+  EXPECT_THAT(with({60, 80}), testing::AllOf(HasSubstr("Panasonic"), Not(HasSubstr("Anna"))));
 }
 
 TEST(MetadataTest, AJpegDoesNotContainTheTextsOfHiddenLayers) {

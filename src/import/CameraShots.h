@@ -3,7 +3,7 @@
 // Keeps shots until they are imported: photos that arrive as bytes, for example from the app's own
 // camera. There may be no other copy of them. Each shot is stored in a file of its library, so it
 // survives a failed import, a sign-out and the end of the app. Shots that are left are imported
-// when their user signs in, when the app starts, and with the next shot or automatic import.
+// when their user signs in, when the app starts, and with the next automatic import.
 
 #include <vector>
 

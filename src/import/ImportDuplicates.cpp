@@ -14,16 +14,21 @@ Promise<Value, Value> ImportDuplicates::findP(Catalog& catalog, const ImportItem
                              : ZuCatImport::hasPhotoBySha256P(catalog, sha256);
 }
 
-Promise<bool> ImportDuplicates::lacksOriginalP(Catalog& catalog, std::string assetId) {
+Promise<bool> ImportDuplicates::secureOriginalP(Catalog& catalog, std::string assetId) {
+  const Ref<DocumentStore> documents(&catalog.docStore());
   const Table asset = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
-  if (!Document::changeCounter.in(asset) || existingFileOf(asset, kBaseOriginal)) co_return false;
-  if (AssetPicture::isOriginalLostThere(asset)) co_return true;
-  const bool isOnService = co_await isOnServiceNowP(
-      Ref(&catalog.zuUser()), Ref(&catalog.docStore()), asset, &kBaseOriginal);
-  if (isOnService) co_return false;
+  const bool isCached = AssetFields::original.isInCacheFolder.in(asset) == true;
+  if (!Document::changeCounter.in(asset) || (!isCached && existingFileOf(asset, kBaseOriginal)))
+    co_return true;
+  if (!AssetPicture::isOriginalLostThere(asset) &&
+      co_await isOnServiceNowP(Ref(&catalog.zuUser()), documents, asset, &kBaseOriginal))
+    co_return true;
   // The file may have been moved after its path was read.
   const Table now = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
-  co_return !existingFileOf(now, kBaseOriginal);
+  if (!existingFileOf(now, kBaseOriginal)) co_return false;
+  co_await moveOriginalP(documents, catalog.indexStore(), now, kBaseOriginal,
+                         OriginalsPlace::documents);
+  co_return true;
 }
 
 Promise<void> ImportDuplicates::restoreOrDiscardP(Catalog& catalog, ImportItem item,
@@ -31,7 +36,7 @@ Promise<void> ImportDuplicates::restoreOrDiscardP(Catalog& catalog, ImportItem i
                                                   bool isOriginalLost) {
   // After an import, users may delete their own copy, so the catalog must have the original. (A
   // phone's library keeps its copy.)
-  if (isOriginalLost || (!item.isAutoImported && co_await lacksOriginalP(catalog, assetId))) {
+  if (isOriginalLost || (!item.isAutoImported && !co_await secureOriginalP(catalog, assetId))) {
     co_await ZuCatImport::restoreOriginalP(catalog, assetId, photo);
   } else if (!photo.alreadyCopiedPath.empty()) {
     (void)LkFileUtils::remove(photo.alreadyCopiedPath);

@@ -14,14 +14,16 @@ namespace talvo::ImportDuplicates {
 /// deleted since. It then resolves with the id of a log entry, not of an asset.
 Promise<Value, Value> findP(Catalog& catalog, const ImportItem& item, std::string_view sha256);
 
-/// Whether this device doesn't have the asset's original, and the service doesn't confirm that it
-/// has it. Another device may still have it. False if there is no such asset.
-Promise<bool> lacksOriginalP(Catalog& catalog, std::string assetId);
+/// Makes sure that the asset's original can't get lost. Resolves with false if this device doesn't
+/// have it and the service doesn't confirm that it has it: then it has to be restored. The system
+/// may delete an original among the caches at any time. Unless the service has it, it is moved to
+/// the documents folder. Resolves with true if there is no such asset.
+Promise<bool> secureOriginalP(Catalog& catalog, std::string assetId);
 
 /// Handles an item that the catalog already has. `assetId` and `isOriginalLost` are the result of
-/// `findP`. Restores the original from the item if it is lost, or if `lacksOriginalP` is true and
-/// the import isn't automatic. Otherwise deletes the copy that the photo library made for the
-/// import, if there is one.
+/// `findP`. Restores the original from the item if it is lost, or if the import isn't automatic and
+/// `secureOriginalP` resolves with false. Otherwise deletes the copy that the photo library made
+/// for the import, if there is one.
 Promise<void> restoreOrDiscardP(Catalog& catalog, ImportItem item, ZuCatImport::NewPhoto photo,
                                 std::string assetId, bool isOriginalLost);
 

@@ -77,7 +77,7 @@ void ImportQueue::releaseObjects() {
 ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std::string& userId,
                                         Kind kind) {
   auto handler = make<LkImportHandler>(catalogId, userId, kind, stats_.addImportStatEntry());
-  rememberKilled(userId);
+  rememberUnfinished(userId);
   handlers_.push_back(handler);
   // Although another import has just been canceled, the user has to hear what this one skips.
   if (kind == Kind::selected) isCanceling_ = false;
@@ -115,24 +115,23 @@ bool ImportQueue::queueFilePath(const Handler& handler, const std::string& path,
     item.filePath = path;
     enqueue(handler, std::move(item));
   } else {
-    reportAtEnd(handler, "failed", path, "invalid file path/extension");
+    reportAtEnd(handler, Result::invalid, path, "invalid file path/extension");
   }
   return isValid;
 }
 
-void ImportQueue::reportAtEnd(const Handler& handler, const char* status, const std::string& path,
+void ImportQueue::reportAtEnd(const Handler& handler, Result result, const std::string& path,
                               const std::string& message) {
   metrics_.adjustQueueEntryCounts(0, 1);
-  pendingReports_.push_back({status, path, message, handler->run()});
+  pendingReports_.push_back({result, path, message, handler->run()});
   pumpLater();
 }
 
-void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
+void ImportQueue::cancel(const MaybeText& catalogId, bool onlyAutomatic) {
   bool hasCanceled = false;
   for (const Handler& handler : std::vector(handlers_)) {
-    if (which == Which::automatic && !handler->isAutomatic()) continue;
+    if (onlyAutomatic && !handler->isAutomatic()) continue;
     if (catalogId && handler->catalog().getCatalogId() != *catalogId) continue;
-    if (which != Which::all && handler->isForShots()) continue;
     // The imports of one catalog are canceled when it closes. Its user didn't ask for that, and
     // still has to hear how many files were skipped (`rememberSkipped`).
     if (!catalogId) handler->run()->updateStatsAfterCancelation();
@@ -148,12 +147,6 @@ void ImportQueue::setPaused(bool isPaused) {
   pumpLater();
 }
 
-void ImportQueue::rememberUnfinished() {
-  for (const auto* handlers : {&endedHandlers_, &handlers_})
-    for (const Handler& handler : *handlers) rememberSkipped(*handler);
-  storePending();
-}
-
 void ImportQueue::storePending() {
   std::map<std::string, size_t> pending;
   for (const std::string& userId : usersSeen_) pending[userId] = 0;
@@ -166,7 +159,7 @@ void ImportQueue::storePending() {
   storesPendingFrom_ = HxTimer::now() + 1;
 }
 
-void ImportQueue::rememberKilled(const std::string& userId) {
+void ImportQueue::rememberUnfinished(const std::string& userId) {
   if (!usersSeen_.insert(userId).second) return;
   const Value pending = LkPrefs::take(pendingFilesKey(userId));
   if (pending.isNumber()) addSkipped(userId, pending.number());
@@ -207,7 +200,6 @@ void ImportQueue::pump() {
 
 void ImportQueue::import(Entry entry) {
   isImporting_ = true;
-  keptPathInWork_ = entry.item.keptPath;
   entry.handler->beginOne();
   entry.read();
   // Meanwhile, the next item is read. (But no video of the photo library: the library makes a copy
@@ -224,7 +216,6 @@ void ImportQueue::import(Entry entry) {
         entry.handler->run()->endStep("reportStatus", start);
         entry.handler->finishedOneImport();
         isImporting_ = false;
-        keptPathInWork_.clear();
         pumpLater();
       })
       ->runUntilDone();
@@ -240,7 +231,7 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
   const std::string& path = entry.item.source();
   auto& run = *entry.handler->run();
   metrics_.adjustQueueEntryCounts(1, 0);
-  if (!outcome.isError()) {
+  if (outcome.isData() || outcome.status() == "recovered") {
     run.count("success");
     if (outcome.isData()) post("imported", path, Table{{"success", ++success_}});
   } else if (outcome.message() == "duplicateAddedToAlbum") {
@@ -259,17 +250,16 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
     } else {
       run.count("error", {{"file", path}, {"message", outcome[0]}});
     }
-    // The app tries these again by itself, and each user needs to hear of them only once. The error
+    // The app tries these again by itself, and the user needs to hear of them only once. The error
     // of a kept shot was already reported when the shot arrived.
     const Kind kind = entry.handler->kind();
-    const std::string asset = entry.handler->catalog().zuUserId() + path;
     if (isFull || (kind != Kind::keptShots &&
-                   (kind != Kind::automatic || reportedAssets_.insert(asset).second))) {
+                   (kind != Kind::automatic || reportedAssets_.insert(path).second))) {
       error_++;
       post(isFull ? "failedLowDiskSpace" : "failed", path);
     }
     if (isFull) {
-      cancel({}, Which::all);
+      cancel({});
       isCanceling_ = true;
     }
   }
@@ -277,23 +267,21 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
 }
 
 void ImportQueue::complete() {
-  for (const PendingReport& item : std::exchange(pendingReports_, {})) {
-    const std::string_view status = item.status;
-    if (status == "failed") {
-      error_++;
-      item.run->count("error", {{"file", item.path}, {"message", item.message}});
-    } else if (status == HxImport::kUnreadable) {
-      log().error("%s wasn't imported: %s", item.path, item.message);
-      error_++;
-      repeatable_++;
+  for (const auto& [result, path, message, run] : std::exchange(pendingReports_, {})) {
+    const bool isDuplicate = result == Result::duplicate || result == Result::addedToAlbum;
+    if (isDuplicate) {
+      (result == Result::duplicate ? duplicate_ : success_)++;
+      run->count("duplicate");
     } else {
-      (status == "success" ? success_ : duplicate_)++;
-      item.run->count("duplicate");
+      error_++;
+      if (result == Result::unreadable) {
+        log().error("%s wasn't imported: %s", path, message);
+        repeatable_++;
+      } else {
+        run->count("error", {{"file", path}, {"message", message}});
+      }
     }
-    post(status == "success"               ? "duplicate"
-         : status == HxImport::kUnreadable ? "failed"
-                                           : item.status,
-         item.path);
+    post(isDuplicate ? "duplicate" : "failed", path);
   }
   for (const Handler& handler : std::exchange(endedHandlers_, {})) rememberSkipped(*handler);
   storePending();

@@ -47,22 +47,23 @@ class ImportQueue final : public ModuleState {
   AnyPromise importShot(const std::string& catalogId, const std::string& userId,
                         const ImportItem& shot);
   /// For the current user, and whenever a user signs in: imports the shots that were kept but not
-  /// imported yet, and remembers the files that weren't imported because the app was killed.
+  /// imported yet, and remembers the files that weren't imported because the app ended.
   void catchUpOnSignIn();
 
-  /// Only `all` also cancels the import of camera shots, which the user couldn't select again.
-  enum class Which : uint8_t { exceptShots, automatic, all };
-  void cancel(const MaybeText& catalogId, Which which);
+  /// Cancels the requests of one catalog, or of all catalogs. Shots are imported later
+  /// (CameraShots.h).
+  void cancel(const MaybeText& catalogId, bool onlyAutomatic = false);
   void setPaused(bool isPaused);
-  /// Call this when the thread ends. The user will hear how many files haven't been imported.
-  void rememberUnfinished();
+  /// Stores how many selected files of each user are still waiting. If the app ends before they are
+  /// imported, the next start adds them to those that were skipped (`rememberUnfinished`). Call
+  /// this when the thread ends.
+  void storePending();
 
   // Progress and statistics.
 
   Event listen();
   Behavior<std::optional<Table>> progressB() const { return (*shownProgress_)->relayB(); }
   LkImportStats& stats() noexcept { return stats_; }
-  LkImportJpegServiceMetrics& metrics() noexcept { return metrics_; }
 
  private:
   struct Entry {
@@ -71,16 +72,22 @@ class ImportQueue final : public ModuleState {
     Promise<Table> reading = {};
     void read();
   };
+  /// The result of an item that doesn't go through the queue.
+  enum class Result : uint8_t {
+    duplicate,
+    addedToAlbum,  ///< a duplicate, too
+    invalid,
+    unreadable,  ///< should be imported again
+  };
   struct PendingReport {
-    const char* status;
+    Result result;
     std::string path;
     std::string message;
     std::shared_ptr<LkImportStats::Run> run;
   };
 
-  /// Records the result of an item that doesn't go through the queue. It's reported when the queue
-  /// is empty.
-  void reportAtEnd(const Handler& handler, const char* status, const std::string& path,
+  /// Records a result, which is reported when the queue is empty.
+  void reportAtEnd(const Handler& handler, Result result, const std::string& path,
                    const std::string& message = {});
   /// Adds files, and all files below folders, to the request. Returns how many there were.
   size_t addPaths(const Handler& handler, const std::vector<std::string>& paths,
@@ -89,14 +96,11 @@ class ImportQueue final : public ModuleState {
   Running<void> addAssetsP(Handler handler, Table urls, MaybeText albumId);
   Promise<void> addAssetP(Handler handler, std::string url, MaybeText albumId);
   /// Imports the shots of a user that were kept but not imported, for example because the disk was
-  /// full.
+  /// full. One that is still waiting in the queue is then found to be a duplicate, or gone.
   void importKeptShots(const std::string& userId);
-  bool isWaiting(const std::string& keptPath) const;
-  /// Stores how many selected files of each user are still waiting, in case the app gets killed.
-  void storePending();
-  /// If the app was killed during an import, adds the files that were still waiting to those that
+  /// If the app has ended during an import, adds the files that were still waiting to those that
   /// were skipped, so that the user hears of them.
-  void rememberKilled(const std::string& userId);
+  void rememberUnfinished(const std::string& userId);
   /// Adds to the request those assets that no automatic import has processed yet.
   Running<void> addNewAssetsP(Handler handler);
   Promise<void> addEachNewAssetP(Handler handler);
@@ -125,18 +129,16 @@ class ImportQueue final : public ModuleState {
   Behavior<std::optional<std::string>> currentUserId_;
   std::optional<Variable<std::optional<Table>>> shownProgress_ = Variable<std::optional<Table>>();
   LkImportStats stats_;
-  LkImportJpegServiceMetrics metrics_;
+  LkImportJpegServiceMetrics& metrics_ = LkImportJpegServiceMetrics::current();
   uint64_t sequence_ = 0;
   bool willPump_ = false;
   bool isImporting_ = false;
-  std::string keptPathInWork_;
   bool isPaused_ = false;
   bool isCanceling_ = false;
-  Handler autoImport_;  // the latest automatic import since the last completion
-  /// The user and URL of each asset that an automatic import couldn't read.
-  std::set<std::string> reportedAssets_;
-  std::set<std::string> usersSeen_;  // for whom `rememberKilled` has been called
-  double storesPendingFrom_ = 0;     // at most once a second
+  Handler autoImport_;                    // the latest automatic import since the last completion
+  std::set<std::string> reportedAssets_;  // URLs of assets that an automatic import couldn't read
+  std::set<std::string> usersSeen_;       // for whom `rememberUnfinished` has been called
+  double storesPendingFrom_ = 0;          // at most once a second
   // Counts since the last completion.
   size_t success_ = 0, error_ = 0, repeatable_ = 0, duplicate_ = 0;
 };

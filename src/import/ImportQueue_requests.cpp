@@ -6,7 +6,6 @@
 #include "catalog/ZuCatAlbums.h"
 #include "core/LkLogging.h"
 #include "import/CameraShots.h"
-#include "import/HxImport.h"
 #include "import/ImportDuplicates.h"
 #include "import/ImportQueue.h"
 #include "import/ZuCatImport.h"
@@ -45,7 +44,7 @@ size_t ImportQueue::addPaths(const Handler& handler, const std::vector<std::stri
     auto kind = kindOf(path);
     if (!kind) {
       count++;
-      reportAtEnd(handler, HxImport::kUnreadable, path, "The disk can't be read");
+      reportAtEnd(handler, Result::unreadable, path, "The disk can't be read");
     } else if (*kind == "file") {
       add(path);
     } else if (*kind == "directory") {
@@ -53,7 +52,7 @@ size_t ImportQueue::addPaths(const Handler& handler, const std::vector<std::stri
       while (auto file = files.nextFile()) add(*file);
       for (const auto& [folder, reason] : files.failures()) {
         count++;
-        reportAtEnd(handler, HxImport::kUnreadable, folder, reason);
+        reportAtEnd(handler, Result::unreadable, folder, reason);
       }
     }
   }
@@ -83,7 +82,7 @@ Running<void> ImportQueue::addAssetsP(Handler handler, Table urls, MaybeText alb
   for (const Value& url : urls.items()) {
     const Outcome queued = co_await settled(addAssetP(handler, url.toText(), albumId));
     if (handler->hasBeenOrWillBeClosed()) co_return;
-    if (queued.isError()) reportAtEnd(handler, "failed", url.toText(), queued.message());
+    if (queued.isError()) reportAtEnd(handler, Result::invalid, url.toText(), queued.message());
   }
   handler->markAllQueued();
   pumpLater();
@@ -91,13 +90,13 @@ Running<void> ImportQueue::addAssetsP(Handler handler, Table urls, MaybeText alb
 
 Promise<void> ImportQueue::addAssetP(Handler handler, std::string url, MaybeText albumId) {
   const Value known = co_await ZuCatImport::hasPhotoByLocalUrlP(handler->catalog(), url);
-  const bool isWhole = known.isText() && !co_await ImportDuplicates::lacksOriginalP(
+  const bool isWhole = known.isText() && co_await ImportDuplicates::secureOriginalP(
                                              handler->catalog(), known.toText());
   if (handler->hasBeenOrWillBeClosed()) co_return;
   if (!isWhole) co_return enqueue(handler, {.assetUrl = url, .albumId = albumId.value_or("")});
   if (albumId)
     co_await ZuCatAlbums::addAssetsToAlbumP(handler->catalog(), *albumId, Table::list({known}));
-  reportAtEnd(handler, albumId ? "success" : "duplicate", url);
+  reportAtEnd(handler, albumId ? Result::addedToAlbum : Result::duplicate, url);
 }
 
 AnyPromise ImportQueue::autoImport(const std::string& catalogId, const std::string& userId) {
@@ -152,16 +151,11 @@ Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
 AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::string& userId,
                                    const ImportItem& shot) {
   const Outcome kept = CameraShots::keep(catalogId, userId, shot);
+  if (!kept.isData()) return LkPromises::resolvedPromiseP(kept);
   Handler handler = begin(catalogId, userId, Kind::shot);
   handler->run()->updateTotalQueued(1);
-  if (kept.isData()) {
-    enqueue(handler, {.filePath = shot.filePath, .keptPath = kept[0].toText()});
-  } else {
-    reportAtEnd(handler, "failed", shot.filePath, kept.message());
-  }
+  enqueue(handler, {.filePath = shot.filePath, .keptPath = kept[0].toText()});
   handler->markAllQueued();
-  if (!kept.isData()) return LkPromises::resolvedPromiseP(kept);
-  importKeptShots(userId);
   return handler->requestP();
 }
 
@@ -169,15 +163,13 @@ void ImportQueue::catchUpOnSignIn() {
   currentUserId_ = ZuAccountService::currentUserIdB();
   currentUserId_->onDataB([this](const std::optional<std::string>& userId) {
     if (!userId) return;
-    rememberKilled(*userId);
+    rememberUnfinished(*userId);
     importKeptShots(*userId);
   });
 }
 
 void ImportQueue::importKeptShots(const std::string& userId) {
-  for (auto& [catalogId, paths] : CameraShots::keptFor(userId)) {
-    std::erase_if(paths, [&](const std::string& path) { return isWaiting(path); });
-    if (paths.empty()) continue;
+  for (const auto& [catalogId, paths] : CameraShots::keptFor(userId)) {
     try {
       Handler handler = begin(catalogId, userId, Kind::keptShots);
       handler->run()->updateTotalQueued(paths.size());
@@ -187,13 +179,6 @@ void ImportQueue::importKeptShots(const std::string& userId) {
       log().error("Shots that were kept wait for the next time: %s", error.message());
     }
   }
-}
-
-bool ImportQueue::isWaiting(const std::string& keptPath) const {
-  return keptPath == keptPathInWork_ || std::ranges::any_of(waiting_, [&](const auto& waiting) {
-           const Entry& entry = waiting.second;
-           return entry.item.keptPath == keptPath && !entry.handler->hasBeenOrWillBeClosed();
-         });
 }
 
 }  // namespace talvo

@@ -39,8 +39,7 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .originalData = blob("originalData"),
           .originalPath = item.filePath,
           .alreadyCopiedPath = analysis["alreadyCopiedPath"].textOrEmpty(),
-          .isAutoImported = item.isAutoImported,
-          .isKnownToBeNew = true};
+          .isAutoImported = item.isAutoImported};
 }
 
 /// Whether another program was still writing the file when it was read. Then only its beginning is
@@ -60,6 +59,12 @@ Running<Table> addToAlbumP(Catalog& catalog, const ImportItem& item, const std::
   return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({assetId}));
 }
 
+/// Deletes the file in which CameraShots.h keeps the item. Call this once the catalog has the
+/// photo.
+void deleteKept(const ImportItem& item) {
+  if (!item.keptPath.empty()) (void)LkFileUtils::remove(item.keptPath);
+}
+
 AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Run run) {
   const Table analysis = co_await timed(run, "analyzeAssetP", [&] { return reading; });
   if (hasGrown(item, analysis)) {
@@ -74,9 +79,7 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
     if (bytes.isNumber() && width.isNumber() && height.isNumber())
       run->addSize(bytes.number(), width.number() * height.number());
   });
-  ZuCatImport::NewPhoto photo = newPhotoOf(item, analysis);
-  // Both lookups start together, so the index is updated only once.
-  photo.targetPath = ZuCatImport::targetPathP(catalog, photo.imageInfo);
+  const ZuCatImport::NewPhoto photo = newPhotoOf(item, analysis);
   const auto [known, status] = co_await timed(run, "filterDuplicates", [&] {
     return ImportDuplicates::findP(catalog, item, analysis["sha256Hash"].text());
   });
@@ -84,6 +87,7 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
     const bool isOriginalLost = status == "originalLost";
     co_await ImportDuplicates::restoreOrDiscardP(catalog, item, photo, known.toText(),
                                                  isOriginalLost);
+    deleteKept(item);
     if (isOriginalLost) co_return Outcome("recovered", Values{known});
     if (item.albumId.empty()) co_return Outcome::error("duplicate", known);
     co_await timed(run, "addDuplicatesToAlbum",
@@ -92,6 +96,7 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
   }
   const std::string id =
       co_await timed(run, "addPhoto", [&] { return ZuCatImport::addPhotoP(catalog, photo); });
+  deleteKept(item);
   if (!item.prefToSetForAssetAdd.empty())
     timedNow(run, "setPrefForAsset", [&] { LkPrefs::set(item.prefToSetForAssetAdd, id); });
   if (!item.albumId.empty())
@@ -99,23 +104,11 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
   co_return Outcome::data(id);
 }
 
-/// Deletes the file in which CameraShots.h keeps the item, if the catalog now has the photo. It
-/// doesn't matter whether the photo could be added to its album.
-Promise<void> deleteKeptIfImportedP(Catalog& catalog, ImportItem item, Promise<Table> reading) {
-  const Table analysis = co_await reading;
-  const auto [known, status] =
-      co_await ImportDuplicates::findP(catalog, item, analysis["sha256Hash"].text());
-  if (known.isText() && !co_await ImportDuplicates::lacksOriginalP(catalog, known.toText()))
-    co_await LkFileUtils::remove(item.keptPath);
-}
-
 }  // namespace
 
 AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
                                     Run run) {
   const Outcome outcome = co_await settled(importP(catalog, item, reading, run));
-  // After a failure, the file stays and is imported again later.
-  if (!item.keptPath.empty()) (void)co_await settled(deleteKeptIfImportedP(catalog, item, reading));
   // On a full disk nothing can be looked up, which isn't the photo's fault.
   if (outcome.isError() && !outcome.message().starts_with("duplicate")) {
     const Outcome space = co_await settled(ZuCatImport::checkSpaceP(catalog));

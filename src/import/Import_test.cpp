@@ -2,6 +2,7 @@
 
 #include "catalog/CatalogFixture.h"
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCache.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "documents/AssetFields.h"
@@ -206,21 +207,6 @@ TEST_F(ImportTest, ListsWhatIsWantedOfAPhonesLibrary) {
   EXPECT_EQ(count({.includeRaws = false}), 2);
 }
 
-TEST_F(ImportTest, KeepsAShotThatWaitsWhenImportsAreCanceled) {
-  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
-  worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
-  const auto shot = LkData::make(picture(50));
-  const auto taken = worker->requestP(importData(catalogId, ada.id, shot, {}, {}, true, {}));
-  taken->runUntilDone();
-  EXPECT_EQ(outcomeOf(worker->requestP(cancelAllImportRequests(catalogId))), "data, true");
-  EXPECT_EQ(outcomeOf(taken), "data, true");
-  world.runFor(1);
-  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource WHERE sha256 == ?",
-                   {HxDigest::digest(shot->view(), "SHA256").hex}),
-            "1");
-  EXPECT_THAT(posts.back(), testing::StartsWith("canceled"));
-}
-
 TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
   auto takeBytes = [&](const std::string& bytes) {
     return outcomeOf(worker->requestP(
@@ -233,14 +219,11 @@ TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
   EXPECT_THAT(posts, testing::Contains("failedLowDiskSpace DSC.png"));
   LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", {});
   take(42);
-  world.runFor(1);
-  EXPECT_THAT(posts, testing::Contains("imported DSC.png").Times(2));
-  EXPECT_THAT(posts, testing::Contains("failed DSC.png").Times(1)) << "though it is tried again";
-
   outcomeOf(worker->requestP(pauseImport()));
   worker->requestP(importData(catalogId, ada.id, LkData::make(picture(43)), {}, {}, true, {}))
       ->runUntilDone();
   world.runFor(1);
+  outcomeOf(worker->requestP(cancelAllImportRequests(catalogId)));
   ZuAccountService::setCurrentUser({});
   world.runFor(1);
   catalog->close();
@@ -250,6 +233,8 @@ TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
   outcomeOf(worker->requestP(resumeImport()));
   world.runFor(1);
   EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "3");
+  EXPECT_THAT(posts, testing::Contains("imported DSC.png").Times(2));
+  EXPECT_THAT(posts, testing::Contains("failed DSC.png").Times(1)) << "though it is tried again";
   EXPECT_EQ(LkPrefs::get(skippedFilesKey(ada.id)), Value()) << "the sign-out only delayed it";
 
   device.disk().faults = {.room = 100};
@@ -425,19 +410,6 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
   fetch(picture(45));
   EXPECT_EQ(importNew(), "complete 1 0 0 1");
   expectWholePhotos();
-}
-
-TEST_F(ImportTest, EachUserOfAPhoneHearsOnceOfAPhotoThatCantBeRead) {
-  beAPhone();
-  put("a.png", "");
-  for (const cloud::User& each : {ada, cloud.signUp("ben@example.com")}) {
-    signIn(cloud, each);
-    for (const char* counts : {"complete 0 0 1 1", "complete 0 0 0 1"}) {
-      EXPECT_EQ(outcomeOf(worker->requestP(autoImport(catalogId, each.id))), "data, true");
-      world.runFor(1);
-      EXPECT_EQ(posts.back(), counts) << each.id;
-    }
-  }
 }
 
 TEST_F(ImportTest, TakesWhatCanBeReadOfAPhonesLibrary) {
@@ -691,6 +663,7 @@ TEST_F(ImportBesidePurge, ADuplicateBringsNoSecondFileWhileTheOriginalIsMoved) {
   };
   outcomeOf(importP());
   const std::string id = rowsOf("SELECT docId FROM importSource");
+  link(id, "/rels/master", "/photo.jpg", contentsOf(path));
   auto place = OriginalsPlace::documents;
   for (int steps = 0; steps < 100; steps++) {
     place = place == OriginalsPlace::caches ? OriginalsPlace::documents : OriginalsPlace::caches;
@@ -706,6 +679,31 @@ TEST_F(ImportBesidePurge, ADuplicateBringsNoSecondFileWhileTheOriginalIsMoved) {
     const auto inCaches = filesIn(library().originalsFolderCaches());
     ASSERT_EQ(inDocuments.size() + inCaches.size(), 1) << "after " << steps << " steps";
   }
+  worker->close();
+}
+
+TEST_F(ImportBesidePurge, AnOriginalThatIsImportedAgainOfflineLeavesTheCaches) {
+  ImportModules::addTo(device.process().modules());
+  const std::string path = device.disk().root() + "/photo.jpg";
+  EXPECT_TRUE(LkFileUtils::replaceFile(path, jpeg(400, 300)).isData());
+  auto worker = make<HxWorkerThread>(kWorker);
+  auto import = [&] {
+    return outcomeOf(worker->requestP(importFile(catalogId, ada.id, path, {}, {})));
+  };
+  import();
+  const std::string id = rowsOf("SELECT docId FROM importSource");
+  link(id, "/rels/master", "/photo.jpg", contentsOf(path));
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(100);
+  EXPECT_EQ(filesIn(library().originalsFolderCaches()).size(), 1);
+
+  // Another device may have deleted the photo. Until the service is asked, this may be the only
+  // copy, and the system may delete what is among the caches.
+  host.kill();
+  import();
+  world.runFor(100);
+  EXPECT_THAT(filesIn(library().originalsFolderCaches()), testing::IsEmpty());
+  EXPECT_EQ(filesIn(library().originalsFolderDocuments()).size(), 1);
   worker->close();
 }
 

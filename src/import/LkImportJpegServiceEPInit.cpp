@@ -27,6 +27,7 @@ void start() {
   using MaybeText = std::optional<std::string>;
 
   HxCurrentThread::setThreadPriority(Threads::Priority::low);
+  ModuleRegistry::load(LkImportJpegServiceMetrics::kModule);
   auto& queue = Universe::current().state<ImportQueue>();
   HxDiagnosticLog::addLogSectionFunc([&queue] {
     return LogSection{"Import Metrics", "ImportMetrics", 1600, queue.stats().recentImportStats(),
@@ -37,7 +38,7 @@ void start() {
       ->onDataE([&queue](const Table& stats) { queue.stats().addThreadStats(stats); });
 
   queue.catchUpOnSignIn();
-  HxCurrentThread::registerTerminateHandler([&queue] { queue.rememberUnfinished(); });
+  HxCurrentThread::registerTerminateHandler([&queue] { queue.storePending(); });
 
   onMessageNoCancel(importFolder, [&queue](Text catalog, Text user, Text folder, MaybeText album) {
     return queue.importPaths(catalog, user, {folder}, {.albumId = album.value_or("")});
@@ -85,18 +86,13 @@ void start() {
                     [&queue](Text catalog, Text user) { return queue.autoImport(catalog, user); });
   onMessage(pauseImport, [&queue] { queue.setPaused(true); });
   onMessage(resumeImport, [&queue] { queue.setPaused(false); });
-  onMessageNoCancel(cancelAllImportRequests, [&queue](MaybeText catalog) {
-    queue.cancel(catalog, ImportQueue::Which::exceptShots);
-  });
-  onMessageNoCancel(cancelAllAutoImportRequests, [&queue](MaybeText catalog) {
-    queue.cancel(catalog, ImportQueue::Which::automatic);
-  });
+  onMessageNoCancel(cancelAllImportRequests,
+                    [&queue](MaybeText catalog) { queue.cancel(catalog); });
+  onMessageNoCancel(cancelAllAutoImportRequests,
+                    [&queue](MaybeText catalog) { queue.cancel(catalog, /*onlyAutomatic=*/true); });
   onMessage(getStatusCallback, [&queue] { return queue.listen(); });
   onMessage(progressB, [&queue] { return queue.progressB(); });
   onMessage(dumpImportStats, [&queue] { queue.stats().dump(); });
-  onMessage(shouldPrintImportMetricsP, [&queue](Text name, double elapsed) {
-    return queue.metrics().shouldPrintImportMetrics(name, elapsed);
-  });
 }
 
 }  // namespace

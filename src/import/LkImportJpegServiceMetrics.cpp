@@ -6,18 +6,12 @@
 #include "core/ModuleRegistry.h"
 #include "import/ImportMessages.h"
 #include "runtime/workers/HxRequestDispatcher.h"
-#include "runtime/workers/HxWorkerThread.h"
 
 namespace talvo {
 
 void LkImportJpegServiceMetrics::adjustQueueEntryCounts(size_t processed, size_t total) noexcept {
   processed_ += processed;
   total_ += total;
-}
-
-void LkImportJpegServiceMetrics::resetQueueEntryCounts() {
-  processed_ = total_ = 0;
-  printedAt_.clear();
 }
 
 bool LkImportJpegServiceMetrics::shouldPrintImportMetrics(const std::string& name, double elapsed) {
@@ -31,15 +25,17 @@ bool LkImportJpegServiceMetrics::shouldPrintImportMetrics(const std::string& nam
   return true;
 }
 
+LkImportJpegServiceMetrics& LkImportJpegServiceMetrics::current() {
+  return Universe::current().state<LkImportJpegServiceMetrics>();
+}
+
 void LkImportJpegServiceMetrics::addTo(ModuleRegistry& registry) {
   // A diagnostic utility: see HxDiagnosticLog::registerDiagnosticUtilityP.
-  registry.add("LkImportJpegServiceMetrics", [](Module&) {
-    HxRequestDispatcher::onMessage(
-        ImportMessages::shouldPrintImportMetricsP,
-        [worker = make<HxWorkerThread>(ImportMessages::kWorker)](const std::string& name,
-                                                                 double elapsed) {
-          return worker->requestP(ImportMessages::shouldPrintImportMetricsP(name, elapsed));
-        });
+  registry.add(kModule, [](Module&) {
+    HxRequestDispatcher::onMessage(ImportMessages::shouldPrintImportMetricsP,
+                                   [](const std::string& name, double elapsed) {
+                                     return current().shouldPrintImportMetrics(name, elapsed);
+                                   });
   });
 }
 

@@ -188,7 +188,7 @@ void LkImportStats::addThreadStats(const Table& stats) {
 Table LkImportStats::recentImportStats() const {
   Table runs;
   for (const auto& [startTime, run] : runs_)
-    runs.set(formatText("Import started at mach_absolute_time: %f", startTime), run->toTable());
+    runs.set(formatText("Import started at mach_absolute_time: %s", startTime), run->toTable());
   return runs;
 }
 

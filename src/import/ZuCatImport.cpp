@@ -4,7 +4,6 @@
 #include "catalog/PhotoFiles.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuEpoch.h"
-#include "core/HxTimer.h"
 #include "images/LkImportJpegService.h"
 #include "media/HxZuPurgeSettings.h"
 #include "platform/LkDeviceUtils.h"
@@ -140,20 +139,6 @@ Table logEdits(const NewPhoto& photo) {
   return edits;
 }
 
-/// Counts a photo for the progress of uploads. Hundreds of photos may be added in a second, so
-/// their number is collected for a moment, and written to the disk once.
-void countPendingUpload(Catalog& catalog) {
-  struct Uncounted final : ModuleState {
-    std::map<std::string, int64_t> photos;  // by catalog
-  };
-  const std::string& id = catalog.getCatalogId();
-  int64_t& photos = Universe::current().state<Uncounted>().photos[id];
-  if (photos++ > 0) return;
-  HxTimer::afterDelayDo(0.25, [&photos, id, user = Ref(&catalog.zuUser())] {
-    ZuUserSettings::addToPendingUploadCountP(*user, id, std::exchange(photos, 0));
-  });
-}
-
 /// Adds a photo that the catalog doesn't have: its files first, its document last.
 Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   Table info = photo.imageInfo.copy();
@@ -164,25 +149,15 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   importTimestamp.set(info, LkDate::timeInIso8601Format({}, /*isLocal=*/true));
 
   describeFiles(info, photo, ZuEpoch::currentEpoch(catalog));
-  // The data cache has a thread of its own, so the renditions and the original can be written at
-  // the same time. But a large original may take minutes, and renditions without a photo would be
-  // purged meanwhile. So a large original is written first.
-  constexpr double kLarge = 50 << 20;
-  const bool isLarge = *fileSize.in(info) > kLarge;
   WrittenFiles files;
-  auto writeP = [&] {
-    return AppFolders::writeP(
-        catalog.indexStore(),
-        photo.targetPath ? photo.targetPath : ZuCatImport::targetPathP(catalog, info),
-        [&](const std::string& path) { return writeFiles(catalog, photo, path, info, files); });
-  };
-  std::string path;
-  if (isLarge) path = co_await writeP();
-  const Running<void> renditions = storeRenditionsP(catalog, info, photo);
-  if (!isLarge) path = co_await writeP();
+  const std::string path = co_await AppFolders::writeP(
+      catalog.indexStore(), nameIn(catalog, info),
+      [&](const std::string& path) { return writeFiles(catalog, photo, path, info, files); });
   originalFilePath.set(info, path);
   files.paths.back() = path;
-  co_await renditions;
+  // A large original may take minutes, and renditions without a photo would be purged meanwhile.
+  // So they are stored after it.
+  co_await storeRenditionsP(catalog, info, photo);
 
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
   // A single write, since automatic import may only skip a photo that is in the catalog.
@@ -214,21 +189,15 @@ Promise<void> ZuCatImport::checkSpaceP(Catalog& catalog) {
   if (free < HxZuPurgeSettings::minimumFreeSpace()) co_await Outcome::error("LowDiskSpace");
 }
 
-Running<std::string> ZuCatImport::targetPathP(Catalog& catalog, const Table& imageInfo) {
-  return AppFolders::freePathP(catalog.indexStore(), nameIn(catalog, imageInfo));
-}
-
 Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
   // After a failure, the photo library's copy is deleted. It may be a large video, and the disk
   // full.
   WrittenFiles copy;
   if (!photo.alreadyCopiedPath.empty()) copy.paths = {photo.alreadyCopiedPath};
-  countPendingUpload(catalog);
+  ZuUserSettings::addToPendingUploadCountP(catalog.zuUser(), catalog.getCatalogId(), 1);
   co_await checkSpaceP(catalog);
   if (auto error = validationErrorOf(photo)) co_await *error;
-  Value known;
-  if (!photo.isKnownToBeNew)
-    known = std::get<0>(co_await hasPhotoBySha256P(catalog, *sha256.in(photo.imageInfo)));
+  const auto [known, status] = co_await hasPhotoBySha256P(catalog, *sha256.in(photo.imageInfo));
   catalog.countPhotoAdded();
   if (!known.isText()) {
     const std::string id = co_await storeP(catalog, photo);
@@ -249,7 +218,7 @@ Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetI
   Table overlay;
   originalFilePath.set(overlay,
                        co_await AppFolders::writeP(
-                           catalog.indexStore(), targetPathP(catalog, asset),
+                           catalog.indexStore(), nameIn(catalog, asset),
                            [&](const std::string& path) { return writeOriginal(photo, path); }));
   original.isInCacheFolder.set(overlay, false);
   recoveryEffort.set(overlay, "mission accomplished");

@@ -29,13 +29,7 @@ struct NewPhoto {
 
   /// Whether this is an automatic import. The next automatic import will then skip the photo.
   bool isAutoImported = false;
-  /// Whether the caller has already checked that the catalog doesn't have the photo.
-  bool isKnownToBeNew = false;
-  /// The result of `targetPathP`, if the caller has called it in advance.
-  Promise<std::string> targetPath = {};
 };
-/// Resolves with the path for the original of a new photo with this `imageInfo`.
-Running<std::string> targetPathP(Catalog& catalog, const Table& imageInfo);
 /// Adds a photo. Resolves with the id of the new asset, or of the asset that already has the same
 /// original. Fails with "LowDiskSpace" if the disk is too full, and with "incompatibleFileSize" for
 /// photos of more than 200 MiB. Add one photo at a time: two calls for the same original at the

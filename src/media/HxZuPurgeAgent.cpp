@@ -1,6 +1,7 @@
 #include "media/HxZuPurgeAgent.h"
 
 #include "core/LkLogging.h"
+#include "media/StrayOriginals.h"
 
 namespace talvo {
 
@@ -19,8 +20,7 @@ HxZuPurgeAgent::HxZuPurgeAgent(std::string_view catalogId)
       documents_(make<ZuDocStore>(catalogId)),
       index_(make<HxIndexStore>(documents_, "ZuCatalogIndexDefinitions")),
       purgeable_(make<PurgeableFiles>(documents_, index_)),
-      strayRenditions_(make<StrayRenditions>(documents_->dataCache(), index_)),
-      strayOriginals_(make<StrayOriginals>(documents_, index_)) {
+      strayRenditions_(make<StrayRenditions>(documents_->dataCache(), index_)) {
   log().debug("Creating HxZuPurgeAgent for catalog %s", catalogId_);
   schedulePurgeSession(kFirstSession);
 }
@@ -56,7 +56,7 @@ Promise<void> HxZuPurgeAgent::sessionP() {
   if (purgesAll && !purged) endPurgeAll(Outcome::data(true));
   co_await strayRenditions_->removeP();
   co_await purgeable_->moveToCachesP();
-  co_await strayOriginals_->removeP();
+  co_await StrayOriginals::giveBackP(documents_, index_);
 }
 
 void HxZuPurgeAgent::endSession(const Outcome& outcome) {

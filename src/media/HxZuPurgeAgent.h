@@ -6,13 +6,12 @@
 //     those that the service has, too (PurgeableFiles.h);
 //   - deletes entries of the data cache that no photo refers to (StrayRenditions.h);
 //   - moves originals that the service has to where they may be purged (PurgeableFiles.h);
-//   - removes files that a killed import has left behind, once after each start (StrayOriginals.h).
+//   - gives originals back to their photos after documents were lost (StrayOriginals.h).
 //
 // The agent lives on the sync worker.
 
 #include "core/HxTimer.h"
 #include "media/PurgeableFiles.h"
-#include "media/StrayOriginals.h"
 #include "media/StrayRenditions.h"
 
 namespace talvo {
@@ -52,7 +51,6 @@ class HxZuPurgeAgent final : public Closeable {
   const Ref<HxIndexStore> index_;
   Ref<PurgeableFiles> purgeable_;
   const Ref<StrayRenditions> strayRenditions_;
-  const Ref<StrayOriginals> strayOriginals_;
 
   HxTimer::Alarm nextSession_;
   bool isScheduled_ = false;  // or running

@@ -46,11 +46,6 @@ struct HxZuPurgeAgentTest : MediaFixture {
     write("asset", photo,
           {{"_localOnly", Table{{"preview", Table{{"md5", md5}, {"epoch", epoch}}}}}});
   }
-  /// Lets the catalog's documents count as complete. Otherwise a new catalog first waits for a
-  /// sync.
-  void knowOriginals() {
-    outcomeOf(library().docStore().setLocalStateP(OverlayDatabase::kUnknownOriginals, false));
-  }
   std::vector<std::string> originalsInCaches() {
     return filesIn(library().originalsFolderCaches());
   }
@@ -336,38 +331,6 @@ TEST_F(HxZuPurgeAgentTest, DoesntBringDeletedPhotosBackAfterAnUpdate) {
   ZuCatCache::setPurgeEnabled(library(), true);
   world.runFor(1000);
   EXPECT_EQ(dataOf(documents.localStateP(OverlayDatabase::kUnknownOriginals)), false);
-}
-
-TEST_F(HxZuPurgeAgentTest, RemovesWhatAKilledImportHasLeft) {
-  knowOriginals();
-  LkPrefs::set("DownloadOriginals", true);
-  const std::string folder = library().originalsFolderDocuments() + "/2012";
-  EXPECT_TRUE(LkFileUtils::mkdir(folder).isData());
-  const std::string photo = addOriginal("photo", 1, 1, folder + "/photo-2.jpg");
-  write("asset", photo,
-        {{"importSource", Table{{"sha256", HxDigest::digest("photo", "SHA256").hex}}}});
-  for (const char* name : {"photo", "only copy"})
-    EXPECT_TRUE(LkFileUtils::replaceFile(folder + "/" + name + ".jpg", name).isData());
-  ZuCatCache::setPurgeEnabled(library(), true);
-  world.runFor(200);
-  EXPECT_EQ(filesIn(folder).size(), 3) << "a photo may come";
-  world.runFor(200);
-  EXPECT_THAT(filesIn(folder), ElementsAre("only copy.jpg", "photo-2.jpg"));
-}
-
-TEST_F(HxZuPurgeAgentTest, RemovesWhatWasOnItsWayToTheCaches) {
-  knowOriginals();
-  addOriginal("photo-2.jpg", 1, 1);
-  EXPECT_TRUE(
-      LkFileUtils::replaceFile(library().originalsFolderCaches() + "/photo.jpg", "photo").isData());
-  EXPECT_TRUE(
-      LkFileUtils::replaceFile(library().originalsFolderCaches() + "/photo_proxy-2.dng", "proxy")
-          .isData());
-  ZuCatCache::setPurgeEnabled(library(), true);
-  world.runFor(200);
-  EXPECT_EQ(originalsInCaches().size(), 3) << "its photo may still name it";
-  world.runFor(200);
-  EXPECT_THAT(originalsInCaches(), ElementsAre("photo-2.jpg", "photo_proxy-2.dng"));
 }
 
 }  // namespace

@@ -162,48 +162,15 @@ TEST_F(HxZuRenditionServerTest, WhatCouldntBeFetchedIsFetchedLater) {
   cell = server().thumbnailB(photo);
   EXPECT_EQ(shownAfter(cell, 20), "picture 432 × 288");
 
-  // Another photo is still on the screen when the phone leaves a tunnel.
+  // Another photo stays on the screen while the phone is in a tunnel.
   files.clear();
-  device.reachability().set("unreachable");
+  requests.clear();
   const Picture preview = server().previewB(photo, {.isSingle = true});
-  EXPECT_EQ(shownAfter(preview, 20), "nil");
+  EXPECT_EQ(shownAfter(preview, 600), "nil");
+  EXPECT_LE(requests.size(), 25) << "ever more seldom";
   files = there;
-  device.reachability().set("wwan");
-  EXPECT_EQ(shownAfter(preview, 20), "picture 1024 × 683");
-
-  // The user comes back from the page where one signs in to a hotel's network.
-  const std::string other = addRemotePhoto();
-  files.clear();
-  const Picture large = server().previewB(other, {.isSingle = true});
-  EXPECT_EQ(shownAfter(large, 100), "nil");
-  files = there;
-  LkSystemNotifications::broadcast(device.process(), "didBecomeActive");
-  EXPECT_EQ(shownAfter(large, 5), "picture 1024 × 683");
-  for (const Picture& picture : {cell, preview, large}) picture->close();
-}
-
-TEST_F(HxZuRenditionServerTest, WhatTheServiceHasLostIsAskedForEverMoreSeldom) {
-  HttpResponse response{.status = 404, .headers = {{"X-Result-Code", "1000"}}};
-  int times = 0;
-  host.serve("https://lost.example", [&](const HttpRequest&, auto answer) {
-    times++;
-    answer(response);
-  });
-  const std::string photo = addRemotePhoto();
-  write("asset", photo,
-        {{"_serverProvidedMetadata",
-          Table{{"links", Table{{"/rels/rendition_type/1024",
-                                 Table{{"href", "https://lost.example/preview"}}}}}}}});
-  const Picture preview = server().previewB(photo, {.isSingle = true});
-  // The network connection comes and goes, as in a train.
-  for (int i = 0; i < 600; i++) {
-    device.reachability().set(i % 2 == 0 ? "unreachable" : "wwan");
-    world.runFor(1);
-  }
-  EXPECT_GE(times, 2);
-  EXPECT_LE(times, 8);
-  response = {.status = 200, .body = jpeg(1024, 683)};
-  EXPECT_EQ(shownAfter(preview, 600), "picture 1024 × 683");
+  EXPECT_EQ(shownAfter(preview, 31), "picture 1024 × 683");
+  cell->close();
   preview->close();
 }
 

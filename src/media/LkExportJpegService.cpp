@@ -120,11 +120,6 @@ class ExportBatch final : public PhotoBatch {
   LkExportJpegService::Export progressAndResult() const {
     return {resultP(), progressB(), fileName_->relayB()};
   }
-  /// Also stops a download, which can take very long. A file that is being written is completed.
-  void cancel() override {
-    PhotoBatch::cancel();
-    finding_.clear();
-  }
 
  protected:
   AnyPromise processP(std::string id) override {
@@ -142,14 +137,11 @@ class ExportBatch final : public PhotoBatch {
         (kind_ == Kind::photo || (kind_ == Kind::saveEditedPhotos && photo["develop"].isTable()));
     fileName_.set(nameOf(photo, isRendered));
     if (!ZuCatOriginals::originalAvailable(photo)) co_return Outcome::error("originalUnavailable");
-    // Without this check, a film that doesn't fit would be downloaded for nothing.
-    if (!ZuCatOriginals::originalAvailable(photo, ZuCatOriginals::Where::onDevice) &&
-        !hasRoomFor(photo))
-      co_return Outcome::error("deviceFull");
-    const Outcome locked = co_await settled(
-        HxZuFileLock::findAndLockP(catalog(), [this, id] { return originalPathP(id); }));
+    const Outcome locked = co_await settled(HxZuFileLock::findAndLockP(
+        catalog(), [this, id] { return ZuCatOriginals::originalDataPathP(catalog(), id).pathP; }));
     if (!locked.isData())
-      co_return Outcome::error(hasRoomFor(photo) ? "networkError" : "deviceFull");
+      co_return Outcome::error(ZuCatOriginals::hasRoomFor(catalog(), photo) ? "networkError"
+                                                                            : "deviceFull");
     const Ref lock(locked[0].as<HxZuFileLock>());
     co_return exportP(lock, photo, isRendered)->observeP([lock](const Outcome&) { lock->close(); });
   }
@@ -157,9 +149,6 @@ class ExportBatch final : public PhotoBatch {
     if (outcome.isData()) {
       completed_.append(id);
       if (isForLibrary()) (outcome[1].isTrue() ? downloaded_ : existedLocally_)++;
-    } else if (outcome.isCanceled()) {
-      end(this->outcome(catalog().hasBeenOrWillBeClosed() ? "NoAccess" : "Cancelled"));
-      return false;
     } else {
       const std::string why = outcome.message();
       const bool isKnown = contains(kReasons, why);
@@ -186,24 +175,6 @@ class ExportBatch final : public PhotoBatch {
  private:
   static constexpr const char* kReasons[] = {"deleted", "originalUnavailable", "networkError",
                                              "deviceFull", "miscError"};
-
-  /// Resolves with the path of the photo's original. A download stops when `finding_` is cleared,
-  /// or the user signs out.
-  Promise<Value> originalPathP(const std::string& id) {
-    auto [promise, resolver] = LkPromises::promiseP();
-    ZuCatOriginals::originalDataPathP(catalog(), id)
-        .pathP->whenResolvedDo([resolver](const Outcome& path) { resolver->resolve(path); })
-        ->attachTo(&catalog(), finding_);
-    return Promise<Value>(promise);
-  }
-
-  /// Returns whether the photo's original can be downloaded. While it's being stored, it's on the
-  /// disk twice.
-  bool hasRoomFor(const Table& photo) const {
-    const auto space = LkFileUtils::checkFreeSpaceAtPath(catalog().originalsFolderDocuments());
-    const double needed = 2 * AssetFields::fileSize.in(photo).value_or(0);
-    return !space || static_cast<double>(space->free) >= needed;
-  }
 
   bool isForLibrary() const noexcept {
     return kind_ == Kind::saveEditedPhotos || kind_ == Kind::saveOriginals;
@@ -238,7 +209,6 @@ class ExportBatch final : public PhotoBatch {
   const std::string folder_;
   const Kind kind_;
   const Variable<std::optional<std::string>> fileName_;
-  ActionSlot finding_;  // of the original
   Table completed_;
   size_t downloaded_ = 0, existedLocally_ = 0;
   std::map<std::string, size_t> failures_;

@@ -24,7 +24,7 @@ struct Export {
   ///   completed, completedAssets                     how many photos were exported, and their ids
   ///   downloaded, existedLocally                     of those saved in the photo library: how many
   ///                                                  originals were downloaded, or already here
-  ///   deleted, originalUnavailable, networkError, miscError
+  ///   deleted, originalUnavailable, networkError, deviceFull, miscError
   ///                                                  how many photos failed, by reason
   /// Resolves with true alone if there are no photos to export. Fails with
   /// "another_export_in_progress" while another export is running.

@@ -138,29 +138,6 @@ TEST_F(LkExportJpegServiceTest, CanBeCanceledBetweenPhotos) {
   EXPECT_EQ(contentsOf(folder + "/a.jpg"), jpeg(80, 60));
 }
 
-TEST_F(LkExportJpegServiceTest, StopsADownloadWhenItIsCanceledOrTheUserSignsOut) {
-  const std::string film = addPhoto("2012-05-02T08:07:06");
-  link(film, "/rels/master", "/master", "film");
-  world.network().fate = [](const HttpRequest&) { return sim::Network::Fate::answerLost; };
-  for (std::string reason : {"Cancelled", "NoAccess"}) {
-    requests.clear();
-    const auto run = LkExportJpegService::exportMultiplePhotosP(library(), Table::list({film}),
-                                                                folder, Kind::original);
-    run.resultP->runUntilDone();
-    world.runFor(5);
-    EXPECT_EQ(requests.size(), 1);
-    if (reason == "Cancelled") {
-      LkExportJpegService::cancelMultipleExport();
-    } else {
-      ZuAccountService::setCurrentUser({});
-    }
-    world.runFor(1);
-    ASSERT_TRUE(run.resultP->isResolved()) << reason;
-    EXPECT_EQ(run.resultP->outcome()[1], reason);
-    EXPECT_EQ(run.resultP->outcome()[0].table()["networkError"], 0);
-  }
-}
-
 TEST_F(LkExportJpegServiceTest, OriginalsShowAsNewButKeepTheirDate) {
   const std::string photo = edited("a.jpg");
   const std::string original = fieldOf(photo, "_localOnly", "originalFilePath");

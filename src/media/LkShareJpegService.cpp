@@ -84,8 +84,9 @@ class ShareBatch final : public PhotoBatch {
     lastError_ = outcome.message();
     LkLogging::log("LkShareJpegService")
         .debug("Multi-Share: Failed to share image #%s, error: %s", position(), lastError_);
-    if (lastError_ != "NoNetwork") return true;
-    end(this->outcome("NoNetwork"));
+    constexpr Text kEndsAll[] = {"Cancelled", "NoAccess", "NoNetwork"};
+    if (!contains(kEndsAll, lastError_)) return true;
+    end(this->outcome(lastError_.c_str()));
     return false;
   }
   Outcome outcome(const char* reason) const override {

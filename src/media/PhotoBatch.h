@@ -19,7 +19,7 @@ class PhotoBatch : public Closeable {
   /// Processes the next photo, or ends the batch after the last one. Does nothing while a photo is
   /// being processed, or while the batch is paused.
   void next();
-  virtual void cancel();
+  void cancel();
   void pause() noexcept { isPaused_ = true; }
   void resume();
 

@@ -21,6 +21,8 @@ using Text = std::string_view;
 Log& log() { return LkLogging::log("HxZuPurgeAgent"); }
 Log& lockLog() { return LkLogging::log("HxZuPurgeAgent :: filePath lock"); }
 
+constexpr const char* kUnconfirmed = "The service doesn't confirm that it has it";
+
 /// Returns the kind of original that a row of `cacheReferences` is about, or null if the row is
 /// about a rendition.
 const OriginalKind* originalKind(std::string_view renditionName) {
@@ -110,14 +112,18 @@ Promise<void> PurgeableFiles::confirmP(Rows victims) {
 }
 
 Promise<void> PurgeableFiles::confirmOriginalP(Table original) {
-  const auto userId = ZuAccountService::getCurrentUserId();
   const Outcome photo =
       co_await settled(documents_->docValueOnceP(Document::kAsset, original["photoId"].text()));
-  if (!userId || !photo.isData()) co_return;
-  const Outcome isThere =
-      co_await settled(isOnServiceNowP(ZuUser::make(*userId), documents_, photo[0].tableOrEmpty(),
-                                       originalKind(original["kind"].text())));
+  if (!photo.isData()) co_return;
+  const Outcome isThere = co_await settled(
+      isConfirmedP(photo[0].tableOrEmpty(), originalKind(original["kind"].text())));
   if (isThere.isData() && isThere[0].isTrue()) confirmed_.insert(original["path"].toText());
+}
+
+Promise<bool> PurgeableFiles::isConfirmedP(Table photo, const OriginalKind* original) {
+  const auto userId = ZuAccountService::getCurrentUserId();
+  if (!userId) co_return false;
+  co_return isOnServiceNowP(ZuUser::make(*userId), documents_, photo, original);
 }
 
 Promise<std::optional<int64_t>> PurgeableFiles::purgeVictimsP(Rows victims, double spaceNeeded) {
@@ -151,8 +157,7 @@ Promise<bool> PurgeableFiles::purgeFileP(std::string photoId, std::string rendit
   const OriginalKind* original = originalKind(renditionName);
   // The user may have decided to keep all originals since the index was queried.
   if (original && HxZuPurgeSettings::keepsOriginals()) co_return false;
-  if (original && !confirmed_.contains(key))
-    co_await Outcome::error("The service doesn't confirm that it has it");
+  if (original && !confirmed_.contains(key)) co_await Outcome::error(kUnconfirmed);
   // Copies of a photo may share a file.
   const Rows others = co_await index_->queryP(kOtherUsesSql, {key, photoId, renditionName});
   const auto [document, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
@@ -201,6 +206,12 @@ Promise<void> PurgeableFiles::moveToCachesP() {
 }
 
 Promise<void> PurgeableFiles::moveToCachesP(std::string photoId, const OriginalKind* kind) {
+  // If the photo was imported again, another device may have deleted it before. Then this may be
+  // the only copy of its original.
+  const auto [known, stateBefore] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
+  const Table before = known.table();
+  if (AssetFields::importedAgain.in(before) && !co_await isConfirmedP(before, kind))
+    co_await Outcome::error(kUnconfirmed);
   const auto [document, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
   const Table photo = document.table();
   const auto path = existingFileOf(photo, *kind);

@@ -27,8 +27,9 @@ class PurgeableFiles final : public Object {
   /// file that it has tried. With `all`, also fails if only files are left that earlier calls
   /// couldn't delete.
   Promise<std::optional<int64_t>> purgeP(bool all);
-  /// Moves up to 10 photos' originals to the caches folder, where they may be purged. Does nothing
-  /// if the user wants to keep all originals.
+  /// Moves up to 10 photos' originals to the caches folder, where they may be purged. Those that
+  /// were imported again are moved only once the service has confirmed that it has them. Does
+  /// nothing if the user wants to keep all originals.
   Promise<void> moveToCachesP();
 
  private:
@@ -36,6 +37,8 @@ class PurgeableFiles final : public Object {
   /// `confirmed_`.
   Promise<void> confirmP(Rows victims);
   Promise<void> confirmOriginalP(Table original);
+  /// Asks the service whether it has the photo's original now.
+  Promise<bool> isConfirmedP(Table photo, const OriginalKind* original);
   Promise<std::optional<int64_t>> purgeVictimsP(Rows victims, double spaceNeeded);
   /// Deletes one rendition or original. `key` is its key in the data cache, or the original's path.
   /// Resolves with false if the file has to stay, because its photo has changed.

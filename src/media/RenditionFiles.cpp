@@ -1,6 +1,5 @@
 #include "media/RenditionFiles.h"
 
-#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -9,12 +8,11 @@
 #include "images/Jpeg.h"
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "media/OriginalFiles.h"
+#include "reactive/HxTimer_promises.h"
 #include "reactive/LkReactivePromiseBridge.h"
-#include "reactive/LkReactiveTimer.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/MissingPictures.h"
 #include "util/LkData.h"
-#include "util/LkSystemNotifications.h"
 
 namespace talvo {
 
@@ -101,29 +99,15 @@ Behavior<std::optional<Ref<DataBlob>>> RenditionFiles::downloaderB(const std::st
 }
 
 /// Downloads a rendition for a screen that keeps showing the photo. After a failure it retries,
-/// with longer and longer pauses. A pause ends early when the network connection has changed, or
-/// when the user comes back to the app, perhaps from signing in to the network. It doesn't if the
-/// service itself has refused the request.
+/// with longer and longer pauses.
 Promise<Ref<DataBlob>> RenditionFiles::downloadWithRetriesP(std::string photoId,
                                                             const AssetPicture* rendition,
                                                             std::string url) {
-  constexpr double kShortestPause = 5, kLongestPause = 10 * 60;  // seconds
-  const auto& connectionB = catalog_->zuHostIsReachableB();
-  for (double pause = 2 * kShortestPause;; pause = std::min(2 * pause, kLongestPause)) {
-    const Value connection = connectionB->valueNow();
-    const ServiceAnswer jpeg = co_await settled(downloadP(photoId, *rendition, url));
+  constexpr double kShortestPause = 5, kLongestPause = 30;  // seconds
+  for (double pause = kShortestPause;; pause = std::min(2 * pause, kLongestPause)) {
+    const Outcome jpeg = co_await settled(downloadP(photoId, *rendition, url));
     if (!jpeg.isError()) co_return jpeg;
-    const bool isRefused = jpeg.isLastingRefusal();
-    const auto isOverB = LkReactive::callB(
-        [=](Value now, Value isBack, Value isShortPauseOver, Value isPauseOver) {
-          return isPauseOver == true ||
-                 (isShortPauseOver == true && !isRefused && (now != connection || isBack == true));
-        },
-        {connectionB->relayB(),
-         LkSystemNotifications::notificationStreamE("didBecomeActive")->constantE({true})->holdB(),
-         LkReactiveTimer::falseThenTrueB(kShortestPause), LkReactiveTimer::falseThenTrueB(pause)});
-    co_await LkReactivePromiseBridge::behaviorToPromise(isOverB,
-                                                        [](const Value& isOver) { return isOver; });
+    co_await HxTimer::afterDelayP(pause);
   }
 }
 

@@ -1,13 +1,13 @@
 #include "media/StrayOriginals.h"
 
+#include <set>
+
 #include "catalog/ZuFilePaths.h"
-#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "docstore/overlay/OverlayDatabase.h"
 #include "media/OriginalFiles.h"
 #include "platform/Files.h"
 #include "transfers/AppFolders.h"
-#include "transfers/FileLocks.h"
 #include "transfers/HxZuDownloadTask.h"
 #include "util/HxDigest.h"
 #include "util/LkDirectoryEnumerator.h"
@@ -42,17 +42,16 @@ Promise<void> addStraysP(HxIndexStore& index, Table paths, Table strays) {
     if (!known.contains(path.text())) strays.append(path);
 }
 
-/// Gives a file to a photo that has no file of its own for this original. This is so after the
-/// photo's document was lost and came again from the service. Resolves with whether the catalog has
-/// a photo with this original, and with whether a photo uses the file now. Both are false if the
-/// file can't be read: other originals mustn't wait for one on a damaged part of the disk.
-Promise<bool, bool> giveBackP(ZuDocStore& documents, HxIndexStore& index, std::string path) {
+/// Gives a file to a photo that has no file of its own for this original. Resolves with false if
+/// the catalog has no photo with this original, or if the file can't be read: other originals
+/// mustn't wait for one on a damaged part of the disk.
+Promise<bool> giveToPhotoP(ZuDocStore& documents, HxIndexStore& index, std::string path) {
   std::string digest;
   try {
     digest = HxDigest::digestFile(path, "SHA256").hex;
   } catch (const DiskError& error) {
     LkLogging::log("StrayOriginals").error("%s", error.message());
-    co_return {false, false};
+    co_return false;
   }
   const Rows photos =
       co_await index.queryP("SELECT docId FROM importSource WHERE sha256 == ?", {digest});
@@ -61,17 +60,17 @@ Promise<bool, bool> giveBackP(ZuDocStore& documents, HxIndexStore& index, std::s
     const auto [photo, state] = co_await documents.docValueOnceP(Document::kAsset, id);
     if (!photo.isTable()) continue;
     for (const OriginalKind* kind : {&kBaseOriginal, &kLatestOriginal})
-      if (existingFileOf(photo.table(), *kind) == path) co_return {true, true};
+      if (existingFileOf(photo.table(), *kind) == path) co_return true;
     const auto other = existingFileOf(photo.table(), kBaseOriginal);
     if (!other || !AppFolders::isOwn(*other)) lacking = photo.table();
   }
-  if (lacking.empty()) co_return {!photos.empty(), false};
+  if (lacking.empty()) co_return !photos.empty();
   Table overlay;
   kBaseOriginal.path.set(overlay, path);
   kBaseOriginal.record.isInCacheFolder.set(overlay, isCached(path));
   if (AssetFields::originalStatus.in(lacking)) AssetFields::originalStatus.remove(overlay);
   co_await documents.editP(Document::kAsset, Document::idOf(lacking), overlay);
-  co_return {true, true};
+  co_return true;
 }
 
 /// Resolves with the paths of all files that belong to no photo now.
@@ -93,55 +92,24 @@ Promise<Table> findP(ZuDocStore& documents, HxIndexStore& index) {
   co_return strays;
 }
 
-/// Gives originals back to their photos. If documents were lost, the sync has to bring them first.
-/// Then this records the other originals, which have to be imported again: the service doesn't have
-/// those photos. But the photos of originals in the caches folder were deleted, or have another
-/// original now, since the service had these originals.
-Promise<void> reclaimP(ZuDocStore& documents, HxIndexStore& index, bool wereDocumentsLost) {
-  Table unknown;
-  const Table strays = co_await findP(documents, index);
-  for (const Value& stray : strays.items()) {
-    const std::string path = stray.toText();
-    if (!LkFileUtils::exists(path)) continue;
-    const auto [isKnown, isUsed] = co_await giveBackP(documents, index, path);
-    if (!isKnown && !isCached(path) && wereDocumentsLost) unknown.append(path);
-  }
-  co_await documents.setLocalStateP(OverlayDatabase::kUnknownOriginals,
-                                    unknown.empty() ? Value(false) : Value(unknown));
-}
-
-/// Removes the files at these paths, except those that belong to a photo by now.
-Promise<void> removeFilesP(ZuDocStore& documents, HxIndexStore& index, Table paths) {
-  for (const Value& stray : paths.items()) {
-    const std::string path = stray.toText();
-    const auto claim = FileLocks::current().claim(path);
-    if (!claim || co_await AppFolders::isNamedP(index, path) || !LkFileUtils::exists(path))
-      continue;
-    const auto [isKnown, isUsed] = co_await giveBackP(documents, index, path);
-    if (isUsed || (!isKnown && !isCached(path))) continue;
-    LkLogging::log("StrayOriginals").info("%s belongs to no photo", path);
-    co_await (isCached(path) ? LkFileUtils::remove(path) : LkFileUtils::moveToTrash(path));
-  }
-}
-
 }  // namespace
 
-Promise<void> StrayOriginals::removeP() {
-  constexpr double kGracePeriod = 5 * 60;
-  const Value unknown = co_await documents_->localStateP(OverlayDatabase::kUnknownOriginals);
-  if (unknown.isTable()) co_return;  // they are being imported
-  if (unknown.isTrue()) {
-    const Value isSyncing = co_await documents_->localStateP(HxZuDownloadTask::kIsInitialSync);
-    if (isSyncing == false)
-      co_await reclaimP(*documents_, *index_, unknown != OverlayDatabase::kOnlyMoved);
-    co_return;
+Promise<void> StrayOriginals::giveBackP(Ref<ZuDocStore> documents, Ref<HxIndexStore> index) {
+  const Value state = co_await documents->localStateP(OverlayDatabase::kUnknownOriginals);
+  const Value isSyncing = co_await documents->localStateP(HxZuDownloadTask::kIsInitialSync);
+  if (state.isTable() || !state.isTrue() || isSyncing != false) co_return;
+  Table unknown;
+  const Table strays = co_await findP(*documents, *index);
+  for (const Value& stray : strays.items()) {
+    const std::string path = stray.toText();
+    // Photos of originals in the caches folder were deleted, or have another original now, since
+    // the service had these originals.
+    if (LkFileUtils::exists(path) && !co_await giveToPhotoP(*documents, *index, path) &&
+        !isCached(path) && state != OverlayDatabase::kOnlyMoved)
+      unknown.append(path);
   }
-  if (!found_) {
-    found_ = co_await findP(*documents_, *index_);
-    foundAt_ = HxTimer::now();
-  } else if (HxTimer::now() - foundAt_ >= kGracePeriod) {
-    co_await removeFilesP(*documents_, *index_, std::exchange(*found_, Table()));
-  }
+  co_await documents->setLocalStateP(OverlayDatabase::kUnknownOriginals,
+                                     unknown.empty() ? Value(false) : Value(unknown));
 }
 
 }  // namespace talvo

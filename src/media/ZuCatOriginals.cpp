@@ -29,13 +29,6 @@ using ZuCatHelperFns::progressIncompleteB;
 using ZuCatOriginals::Where;
 using namespace AssetFields;
 
-/// The running downloads of a catalog, by kind of original and photo. Further requests for the same
-/// file share them.
-struct Downloads {
-  WeakRegistry<std::string, LkPromise> paths;
-  WeakRegistry<std::string, BehaviorNode> progress;
-};
-
 Log& log() { return LkLogging::log("ZuCatalogService :: download original"); }
 
 /// Returns the URL of the latest original. For a copy of a photo that the service hasn't created
@@ -55,8 +48,8 @@ struct Download {
   Value recordedUrl;  // may be absent
 };
 
-/// Records the file's path in the photo's document, unless another thread has downloaded the file,
-/// too. Resolves with the current document.
+/// Records the file's path in the photo's document, unless the file was also downloaded for
+/// somebody else meanwhile. Resolves with the current document.
 Promise<Table> recordPathP(Download download, Table overlay) {
   const auto& path = download.kind.path;
   co_await download.catalog->docStore().applyOverlayToDocumentP(
@@ -76,9 +69,8 @@ Running<Value> storeOriginalP(Download download, Ref<DataBlob> bytes) {
   HxIndexStore& index = catalog->indexStore();
   const std::string desiredPath = PhotoFiles::pathIn(
       staysHere ? catalog->originalsFolderDocuments() : catalog->originalsFolderCaches(), photo);
-  const std::string path =
-      co_await AppFolders::writeP(index, AppFolders::freePathP(index, desiredPath),
-                                  [&](const auto& free) { return PhotoFiles::save(*bytes, free); });
+  const std::string path = co_await AppFolders::writeP(
+      index, desiredPath, [&](const auto& free) { return PhotoFiles::save(*bytes, free); });
   if (catalog->hasBeenOrWillBeClosed()) {
     (void)LkFileUtils::remove(path);
     co_return Outcome::error("The library has closed");
@@ -135,6 +127,8 @@ HttpResult wholeFileP(Download download, Progress progress) {
 
 Promise<Value> downloadP(Download download, Progress progress) {
   const auto& [catalog, photoId, photo, kind, url, recordedUrl] = download;
+  if (!ZuCatOriginals::hasRoomFor(*catalog, photo))
+    co_return Outcome::error("There is no room for the original");
   log().debug("downloading %s of asset %s from %s", kind.name, photoId, urlForLog(url));
   const ServiceAnswer answer = co_await settled(wholeFileP(download, progress));
   log().debug("the get ended with status %s and HTTP status %s", answer.status(),
@@ -146,21 +140,6 @@ Promise<Value> downloadP(Download download, Progress progress) {
     catalog->docStore().editP(Document::kAsset, photoId, overlay);
   }
   co_return answer;
-}
-
-/// Like `downloadP`, but joins a download of the same file that is already running.
-Promise<Value> sharedDownloadP(const Download& download, const Progress& progress) {
-  auto& running = download.catalog->state<Downloads>();
-  const std::string key = std::string(download.kind.name) + ":" + download.photoId;
-  if (AnyPromise known = running.paths.find(key); known && !known->isResolved()) {
-    if (Behavior<double, double> shared(AnyBehavior(running.progress.find(key))); shared)
-      shared->onDataB([progress](double received, double total) { progress.set(received, total); });
-    return Promise<Value>(known);
-  }
-  const Promise<Value> path = downloadP(download, progress);
-  running.paths.set(key, path.get());
-  running.progress.set(key, progress.get());
-  return path;
 }
 
 Promise<Value> latestPathP(Catalog& catalog, std::string photoId, Where where, Progress progress) {
@@ -175,7 +154,7 @@ Promise<Value> latestPathP(Catalog& catalog, std::string photoId, Where where, P
   if (where == Where::onDevice) co_return Value();
   const auto url = latestUrl(photo);
   if (!url) co_return Outcome::error("Original can not be found");
-  co_return sharedDownloadP(
+  co_return downloadP(
       {Ref(&catalog), photoId, photo, kind, std::string(*url), Value(masterLink.href.in(photo))},
       progress);
 }
@@ -190,7 +169,7 @@ Promise<Value> basePathP(Catalog& catalog, std::string photoId, Progress progres
   auto url = (assetOriginalIsValid(photo) ? masterLink : firstMasterLink).href.in(photo);
   if (!url) url = copyMasterFrom.in(photo);
   if (!url) co_return Outcome::error("Base Original can not be found");
-  co_return sharedDownloadP(
+  co_return downloadP(
       {Ref(&catalog), photoId, photo, kBaseOriginal, std::string(*url), Value(*url)}, progress);
 }
 
@@ -204,6 +183,11 @@ Promise<Ref<DataBlob>> bytesP(Catalog& catalog, std::function<Promise<Value>()> 
 }
 
 }  // namespace
+
+bool ZuCatOriginals::hasRoomFor(Catalog& catalog, const Table& photo) {
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(catalog.originalsFolderDocuments());
+  return !space || static_cast<double>(space->free) >= 2 * fileSize.in(photo).value_or(0);
+}
 
 bool ZuCatOriginals::originalAvailable(const Table& photo, Where where) {
   const bool isHere = assetOriginalIsValid(photo)

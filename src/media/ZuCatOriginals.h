@@ -18,6 +18,10 @@ bool originalAvailable(const Table& photo, Where where = Where::anywhere);
 Promise<Value> originalAvailableP(Catalog& catalog, std::string_view photoId,
                                   Where where = Where::anywhere);
 
+/// Returns whether there is room to download the photo's original. While it's being stored, it's on
+/// the disk twice.
+bool hasRoomFor(Catalog& catalog, const Table& photo);
+
 /// Returns the path of the latest original, after downloading it if necessary. Lock the file while
 /// you read it (HxZuFileLock.h).
 PhotoFiles::RequestedFile originalDataPathP(Catalog& catalog, std::string_view photoId,

@@ -24,7 +24,7 @@ struct ZuCatOriginalsTest : MediaFixture {
   }
 };
 
-TEST_F(ZuCatOriginalsTest, AreDownloadedOnceIntoTheFolderOfTheirDay) {
+TEST_F(ZuCatOriginalsTest, AreDownloadedIntoTheFolderOfTheirDay) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   EXPECT_FALSE(originalAvailable(document(photo)));
   EXPECT_EQ(outcomeOf(originalDataPathP(library(), photo).pathP),
@@ -46,7 +46,7 @@ TEST_F(ZuCatOriginalsTest, AreDownloadedOnceIntoTheFolderOfTheirDay) {
   EXPECT_EQ(contentsOf(path), "original");
   EXPECT_EQ(pathOf(photo, Where::onDevice), path);
   EXPECT_EQ(fieldOf(photo, "_localOnly", "original", "isInCacheFolder"), "true");
-  EXPECT_EQ(requests.size(), 1);
+  EXPECT_EQ(filesIn(library().originalsFolderCaches()).size(), 1);
   const auto created = LkFileUtils::fileAttributesAtPath(path)->fileCreationDate;
   EXPECT_EQ(LkDate::formatDateTimeAsLocal(*created), "2012-05-02T08:07:06");
 

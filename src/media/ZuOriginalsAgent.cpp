@@ -42,18 +42,14 @@ bool isInCaches(const Table& photo, const OriginalKind& kind) {
 
 Promise<Value> fetchP(Catalog& catalog, std::string photoId) {
   const Ref<DocumentStore> documents(&catalog.docStore());
-  const Table before = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
-  const bool isHere = isInCaches(before, kBaseOriginal);
-  // While a download is being stored, it's on the disk twice. Without this check, a long video that
-  // doesn't fit would be downloaded again and again.
-  const double needed = isHere ? 0 : 2 * AssetFields::fileSize.in(before).value_or(0);
-  const double free = co_await HxZuPurgeSettings::freeSpaceP(documents->dataCache());
-  if (free < static_cast<double>(HxZuPurgeSettings::minimumFreeSpace()) + needed) {
-    log().warn("Not downloading photo ID %s: Low on disk space!", photoId);
+  if (co_await HxZuPurgeSettings::freeSpaceP(documents->dataCache()) <
+      HxZuPurgeSettings::minimumFreeSpace()) {
+    log().warn("Not downloading anything: Low on disk space!");
     co_return Outcome::error("ZuOriginalsAgent: Out of space");
   }
   log().info("Will download original for photo ID %s", photoId);
-  if (isHere) {
+  const Table before = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  if (isInCaches(before, kBaseOriginal)) {
     co_await moveOriginalP(documents, catalog.indexStore(), before, kBaseOriginal,
                            OriginalsPlace::documents);
   } else {

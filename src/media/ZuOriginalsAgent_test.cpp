@@ -104,7 +104,7 @@ TEST_F(ZuOriginalsAgentTest, LeavesRoomOnTheDiskAndMeetsOtherDownloads) {
   EXPECT_THAT(requests, IsEmpty());
   device.disk().faults = {.room = 2000 << 20};
   outcomeOf(library().docStore().editP(Document::kAsset, photo,
-                                       {{"importSource", Table{{"fileSize", 1000 << 20}}}}));
+                                       {{"importSource", Table{{"fileSize", 1100 << 20}}}}));
   world.runFor(60);
   EXPECT_THAT(requests, IsEmpty()) << "a long video needs more room";
   device.disk().faults = {};

@@ -1,6 +1,5 @@
 #include "media/ZuOriginalsRecovery.h"
 
-#include "catalog/PhotoFiles.h"
 #include "catalog/ZuFilePaths.h"
 #include "core/Contains.h"
 #include "core/HxTimer.h"
@@ -8,11 +7,9 @@
 #include "media/LkAssetsLibraryImportService.h"
 #include "platform/LkDeviceUtils.h"
 #include "transfers/AppFolders.h"
-#include "transfers/FileLocks.h"
 #include "util/HxDigest.h"
 #include "util/LkData.h"
 #include "util/LkDate.h"
-#include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -123,10 +120,8 @@ struct Search final : Object {
     return LkPathUtils::child(folder, "missing_file");
   }
 
-  /// Sets `found` if the file is the original. `store` is the function that then copies or links it
-  /// into the catalog's folder.
-  void tryFile(const std::string& source,
-               Outcome (*store)(const std::string&, const std::string&)) {
+  /// Sets `found` if the file is the original.
+  void tryFile(const std::string& source) {
     const auto file = LkFileUtils::fileAttributesAtPath(source);
     // A file without a size may be endless, such as a device, and a file of another size can't be
     // the original.
@@ -134,21 +129,8 @@ struct Search final : Object {
         file->fileSize != fileSize.in(asset).value_or(file->fileSize))
       return;
     if (isOriginal(source, HxDigest::digestFile(source, "SHA256").hex))
-      found = {LkPathUtils::leafName(source), [=](auto& path) { return store(source, path); }};
-  }
-
-  /// Searches the app's own folders. The app's folder may have moved with all originals in it. The
-  /// original of a copy, or one that was imported again, is in the folder of the corrected date.
-  void searchOwnFolders() {
-    for (const std::string& ownFolder : {folder, folderFor(captureDate.in(asset).value_or(""))}) {
-      if (found || !LkFileUtils::exists(ownFolder)) continue;
-      LkDirectoryEnumerator files(ownFolder);
-      while (auto file = found ? std::nullopt : files.nextFile()) {
-        tryFile(*file, LkFileUtils::addUniqueName);
-        if (found) found->ownFile = *file;
-      }
-      if (!found && !files.failures().empty()) throw Error(files.failures().front().reason);
-    }
+      found = {LkPathUtils::leafName(source),
+               [=](auto& path) { return LkFileUtils::copyToUniquelyNamedFile(source, path); }};
   }
 
   /// Sets `found` if the asset of the photo library is the original.
@@ -201,9 +183,7 @@ struct Search final : Object {
       if (source.starts_with(kLibrary)) {
         urls.push_back(source);
       } else if (!source.empty() && !found) {
-        tryFile(source, [](const std::string& from, const std::string& to) {
-          return LkFileUtils::copyToUniquelyNamedFile(from, to);
-        });
+        tryFile(source);
       }
     }
     if (found || urls.empty()) co_return;
@@ -212,13 +192,10 @@ struct Search final : Object {
     if (!found && sha256.in(asset)) co_await searchLibraryP();
   }
   Promise<std::string> storeFoundP() {
-    const std::string path = pathFor(found->name);
-    co_return AppFolders::writeP(*index, AppFolders::freePathP(*index, path), found->store);
+    co_return AppFolders::writeP(*index, pathFor(found->name), found->store);
   }
   Promise<void> runP() {
-    if (sha256.in(asset)) searchOwnFolders();
-    if (!found && importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName)
-      co_await searchP();
+    if (importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName) co_await searchP();
     std::optional<std::string> path;
     if (found) {
       const Outcome kept = co_await settled(storeFoundP());
@@ -228,11 +205,6 @@ struct Search final : Object {
       path = (co_await kept).toText();
     }
     co_await recordResultP(path);
-    // The file had no photo any more if documents were lost. It needs only its new name then.
-    if (!found || found->ownFile.empty()) co_return;
-    const auto claim = FileLocks::current().claim(found->ownFile);
-    if (claim && !co_await AppFolders::isNamedP(*index, found->ownFile))
-      (void)LkFileUtils::remove(found->ownFile);
   }
 
   /// Writes into the asset's document how the search has ended.
@@ -252,16 +224,12 @@ struct Search final : Object {
   const Ref<DocumentStore> documents;
   const Ref<HxIndexStore> index;
   const Table asset;
-  std::string folderFor(std::string_view date) const {
-    return ZuFilePaths::originalsFolderForDate(
-        ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), date);
-  }
-  const std::string folder = folderFor(dateOf(asset));
+  const std::string folder = ZuFilePaths::originalsFolderForDate(
+      ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), dateOf(asset));
   struct Found {
     std::string name;
     std::function<Outcome(const std::string& path)> store;
-    std::string copy = {};     // that the photo library has made for this search
-    std::string ownFile = {};  // in the app's own folders
+    std::string copy = {};  // that the photo library has made for this search
   };
   std::optional<Found> found;  // the original
 };

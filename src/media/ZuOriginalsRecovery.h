@@ -1,8 +1,7 @@
 #pragma once
 
-// Looks for an original that was lost before its upload: in the app's own folder, which may have
-// moved; in the place from which the photo was imported; and in the device's photo library. The
-// last two are searched only on the device that imported the photo.
+// Looks for an original that was lost before its upload, on the device that imported the photo: in
+// the place from which it was imported, and in the device's photo library.
 //
 // Documents also come from other members, who must not get any files of this device in this way. A
 // file is therefore only accepted if it has the digest of the original. If the document contains no

@@ -61,26 +61,6 @@ TEST_F(ZuOriginalsRecoveryTest, FindsWhatIsStillWhereItWasImportedFrom) {
             "mission accomplished: from an older release");
 }
 
-TEST_F(ZuOriginalsRecoveryTest, FindsWhatHasMovedWithTheApp) {
-  // The user has moved the app's folder, or has copied everything to a new device. The paths in the
-  // photos' documents no longer exist.
-  const std::string day = library().originalsFolderDocuments() + "/2003/2003-09/2003-09-23";
-  EXPECT_TRUE(LkFileUtils::mkdir(day).isData());
-  for (const char* name : {"first", "other"})
-    EXPECT_TRUE(LkFileUtils::replaceFile(day + "/" + name + ".jpg", name).isData());
-  const std::string photo = addLost("other", "");
-  write("asset", photo, {{"importSource", Table{{"importedOnDevice", "the old one"}}}});
-  EXPECT_EQ(recover(photo), "mission accomplished: other");
-  // That of a copy lies where the corrected date belongs.
-  const std::string newDay = library().originalsFolderDocuments() + "/2004/2004-09/2004-09-23";
-  EXPECT_TRUE(LkFileUtils::mkdir(newDay).isData());
-  EXPECT_TRUE(LkFileUtils::replaceFile(newDay + "/copy.jpg", "copy").isData());
-  const std::string copy = addLost("copy", "");
-  write("asset", copy,
-        {{"captureDate", "2004-09-23T00:00:00"}, {"originalCaptureDate", "2003-09-23T21:20:00"}});
-  EXPECT_EQ(recover(copy), "mission accomplished: copy");
-}
-
 TEST_F(ZuOriginalsRecoveryTest, NeverTakesAnythingElse) {
   // Another memory card has different photos with the same names.
   EXPECT_EQ(recover(addLost("photo", put("IMG_0001.JPG", "other"))), "situation hopeless");

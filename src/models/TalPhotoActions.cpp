@@ -157,7 +157,7 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"progress", progress},
             {"result", LkReactivePromiseBridge::promiseToBehavior(shown->runUntilDoneP())}}));
-  model->onEvent("cancelExport", "stops the download, or after the photo that is being written",
+  model->onEvent("cancelExport", "stops after the photo that is being saved",
                  [] { LkExportJpegService::cancelMultipleExport(); });
   return model;
 }

@@ -161,6 +161,7 @@ TEST_F(OriginalsTest, GivePicturesAnewThatNobodyHas) {
   settle();
   EXPECT_FALSE(isShown(tablet));
   losesOnPhone("");  // the documents, too
+  phone.in([&] { ZuCatCache::setPurgeEnabled(*phone.catalog, true); });
   cloud.faults().remove(fault);
   settle(1000);
   EXPECT_TRUE(isShown(phone));
@@ -226,30 +227,6 @@ TEST_F(OriginalsTest, LieInOnePlaceWheneverTheirLibraryCloses) {
     settle(60);
     paths.back() = pathNow();
   }
-}
-
-TEST_F(OriginalsTest, LieInOnePlaceAgainWheneverTheAppEnds) {
-  std::vector<std::string> photos;
-  for (int i = 20; i < 46; i++) {
-    importAndSend(i, i / 2);
-    photos.push_back(photo);
-    if (i % 2 == 0) {
-      phone.kill();
-    } else {
-      phone.drop();
-      phone.process->end();
-    }
-    phone.start();
-  }
-  EXPECT_GT(originalsOnPhone().size(), photos.size()) << "no app has ended during a move";
-  phone.in([&] { ZuCatCache::setPurgeEnabled(*phone.catalog, true); });
-  settle(1000);
-  std::vector<std::string> paths;
-  for (const std::string& each : photos) {
-    photo = each;
-    paths.push_back(pathNow());
-  }
-  EXPECT_THAT(originalsOnPhone(), testing::UnorderedElementsAreArray(paths));
 }
 
 TEST_F(OriginalsTest, StayWhenTheUserHasCopiedTheAppsFolderFromAnotherPlace) {

@@ -50,9 +50,9 @@ Promise<std::string> AppFolders::freePathP(HxIndexStore& index, std::string path
   }
 }
 
-Promise<std::string> AppFolders::writeP(HxIndexStore& index, Promise<std::string> freePath,
+Promise<std::string> AppFolders::writeP(HxIndexStore& index, std::string path,
                                         std::function<Outcome(const std::string& path)> write) {
-  const std::string free = co_await freePath;
+  const std::string free = co_await freePathP(index, path);
   const Value written = co_await write(free);
   if (written == free) co_return free;
   co_return ownPathP(index, written.toText());

@@ -26,10 +26,10 @@ Promise<bool> isNamedP(HxIndexStore& index, std::string path);
 /// names it: a photo whose file is lost may still name its path, and would take another photo's
 /// file for its own.
 Promise<std::string> freePathP(HxIndexStore& index, std::string path);
-/// Writes an original by calling `write` with a free path, and returns the path of the file.
-/// `write` returns the path that it has used. If somebody has taken the free path meanwhile, it has
-/// to use another one beside it.
-Promise<std::string> writeP(HxIndexStore& index, Promise<std::string> freePath,
+/// Writes an original by calling `write` with a free path similar to the given one, and returns the
+/// path of the file. `write` returns the path that it has used. If somebody has taken the free path
+/// meanwhile, it has to use another one beside it.
+Promise<std::string> writeP(HxIndexStore& index, std::string path,
                             std::function<Outcome(const std::string& path)> write);
 
 /// Writes the path of a file into its photo's document.
