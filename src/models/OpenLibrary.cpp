@@ -150,20 +150,23 @@ OpenLibrary openLibrary(const std::string& libraryId) {
 }
 
 void failOnceClosed(HxModel& model, const Ref<Catalog>& catalog) {
+  auto check = [catalog] {
+    if (catalog->hasBeenOrWillBeClosed())
+      throw Error(HxZString::fromZString(
+          "$$$/Library/Closed=This library has been closed. Please open it again."));
+  };
+  for (auto& [name, handler] : model.events)
+    handler = EventHandler(handler.usage, [check, handle = handler](Args arguments) {
+      check();
+      return handle(arguments);
+    });
   for (auto& [name, maker] : model.models)
-    maker = ModelMaker(maker.usage, [catalog, open = maker](Args arguments) {
-      if (catalog->hasBeenOrWillBeClosed()) throw Error(closedText());
+    maker = ModelMaker(maker.usage, [check, catalog, open = maker](Args arguments) {
+      check();
       ModelSource source = open(arguments);
       if (source.model) failOnceClosed(*source.model, catalog);
       return source;
     });
-}
-
-std::string closedText() {
-  return HxZString::fromZString(
-      ZuAccountService::getCurrentUserId()
-          ? "$$$/Library/Closed=This library has been closed. Please open it again."
-          : ZuAccountService::kSignedOut);
 }
 
 }  // namespace talvo

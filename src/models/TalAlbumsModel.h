@@ -17,8 +17,8 @@ Ref<HxModel> makeAlbumsViewModel(const Ref<Catalog>& catalog,
                                  Generation generation = Generation::classic);
 
 /// The settings of one album. The value describes a table (TableView.h), and also has `albumName`.
-/// For the newer screens, it has `name`, `shared`, `allowDownloads`, `albumId`, `linkMessage` (see
-/// `linkMessageB`) and `deletedMessage` (see OpenItem.h) instead.
+/// For the newer screens, it has `name`, `shared`, `allowDownloads`, `albumId` and `linkMessage`
+/// (see `linkMessageB`) instead.
 Ref<HxModel> makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog, const std::string& albumId,
                                          Generation generation = Generation::classic);
 

@@ -2,12 +2,12 @@
 
 #include <cstdio>
 
+#include "bridge/PendingErrors.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatDateCorrection.h"
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "documents/AssetFields.h"
-#include "models/PhotoChanges.h"
 #include "reactive/ChangeQueue.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -126,7 +126,7 @@ void addDateChangedEvent(HxModel& model, const Dates& dates) {
 
 template <class P>
 auto reportingErrors(const P& change, const std::string& title, const std::string& message) {
-  return change->observeP(PhotoChanges::postOnError({.title = title, .message = message}));
+  return change->observeP(TalErrors::postOnError({.title = title, .message = message}));
 }
 
 std::string dateErrorTitle() {
@@ -250,12 +250,10 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
 
 Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
-  const OpenItem photo = OpenItem::photo(catalog, assetId);
   const Behavior<std::optional<Table>> document = ZuCatPhotoInfo::photoInfoB(*catalog, assetId);
   const Dates dates(document);
   auto model =
-      make<HxModel>(LkReactive::tableB(Table{{"deletedMessage", photo.deletedMessageB()},
-                                             {"captureDate", dates.captured},
+      make<HxModel>(LkReactive::tableB(Table{{"captureDate", dates.captured},
                                              {"dateText", dates.shownB()->mapB(&dateTextOf)},
                                              {"timeText", dates.shownB()->mapB(&timeTextOf)},
                                              {"includeNameEdit", false}}));
@@ -263,9 +261,7 @@ Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
   addDateChangedEvent(*model, dates);
   model->onEvent("setDate(date)", "sets the photo's date", [=](std::string_view date) {
     return reportingErrors(
-        photo.changeP([&] {
-          return ZuCatDateCorrection::correctCaptureDateP(*catalog, Table::list({assetId}), date);
-        }),
+        ZuCatDateCorrection::correctCaptureDateP(*catalog, Table::list({assetId}), date),
         dateErrorTitle(),
         fromZString(
             "$$$/Tumblevane/AdjustDate/ErrorMessageSingle=There was an error adjusting the date and time on this photo."));

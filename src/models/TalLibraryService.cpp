@@ -117,10 +117,9 @@ void addGridModels(HxModel& model, const Ref<Catalog>& catalog) {
 
 /// Stops sharing a photo by a web link. If this can't be saved, tells the user.
 Running<void> unshareP(Catalog& catalog, const std::string& assetId) {
-  return OpenItem::withoutItemP(catalog, ZuCatSharing::unshareAssetP(catalog, assetId))
-      ->observeP([](const Outcome& outcome) {
-        if (outcome.message() != "asset is not shared") PhotoChanges::reportIfUnsaved(outcome);
-      });
+  return ZuCatSharing::unshareAssetP(catalog, assetId)->observeP([](const Outcome& outcome) {
+    if (outcome.message() != "asset is not shared") PhotoChanges::reportIfUnsaved(outcome);
+  });
 }
 
 void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog) {

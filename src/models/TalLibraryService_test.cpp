@@ -1,6 +1,5 @@
 #include "models/TalLibraryService.h"
 
-#include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "models/ModelsFixture.h"
 #include "models/TalFavoritesModel.h"
@@ -52,12 +51,6 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   EXPECT_THAT(shown(cell), testing::HasSubstr("photoCount = 1"));
   auto renamed = open(albums, "renameAlbum", {album, "  "});
   EXPECT_EQ(shown(renamed), "{Error = \"InvalidName\",}");
-  renamed->close();
-  device.disk().faults.room = 0;
-  renamed = open(albums, "renameAlbum", {album, "Sweden"});
-  EXPECT_THAT(shown(renamed),
-              testing::HasSubstr("make sure that this device has enough free space"));
-  device.disk().faults = {};
   auto settings = open(albums, "albumSharingViewModel", {album});
   auto rows = [&] {
     world.runFor(1);
@@ -159,12 +152,11 @@ TEST_F(TalLibraryServiceTest, SaysWhereAnOriginalStillIs) {
   EXPECT_THAT(errors(), testing::HasSubstr("Before you can duplicate this photo, " + why));
   auto saved = loupe->models.find("saveToCameraRoll")->second({});
   EXPECT_THAT(outcomeOf(saved.promise), testing::StartsWith("error, not_completed"));
-  EXPECT_THAT(errors(), testing::HasSubstr("it has not finished uploading. Make sure Talvo is "
-                                           "open on the device it was imported on."));
+  EXPECT_THAT(errors(), testing::HasSubstr("Failed to save photo."));
   auto others = open(library, "photoExporting", {Table::list({photo})});
   saved = loupe->models.find("saveToCameraRoll")->second({});
   EXPECT_EQ(outcomeOf(saved.promise), "error, another_export_in_progress");
-  EXPECT_THAT(errors(), testing::HasSubstr("Other photos are being saved now."));
+  EXPECT_THAT(errors(), testing::HasSubstr("Failed to save photo."));
   others->close();
   loupe->close();
 }
@@ -179,11 +171,6 @@ TEST_F(TalLibraryServiceTest, SaysThatAPhotoCannotBeSharedNow) {
     EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("A photo can't be shared now."));
     sharing->close();
   }
-  outcomeOf(ZuCatDeletion::deletePhotoP(*catalog, fresh));
-  auto sharing = open(library, "photoSharing", {Table::list({fresh})});
-  world.runFor(1);
-  EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("This photo was deleted"));
-  sharing->close();
 }
 
 TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {

@@ -93,36 +93,27 @@ Promise<Table> readyToShareP(Ref<Catalog> catalog, Table assetIds, Variable<doub
   co_return result;
 }
 
-PendingError nameTakenError(const std::string& name) {
-  return {
-      .title = fromZString(
-          "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Title=Album Already Exists"),
-      .message = fromZString(
-          "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Message=An album named ^1 already exists.",
-          name)};
-}
-
 Running<std::string> createAlbumP(Catalog& catalog, std::string name, Table assetIds) {
   const std::string trimmed = LkStringUtils::trim(name);
   if (trimmed.empty()) co_return Outcome::error("InvalidName");
   const std::string album =
-      co_await OpenItem::withoutItemP(catalog, ZuCatAlbums::createAlbumP(catalog, trimmed))
+      co_await ZuCatAlbums::createAlbumP(catalog, trimmed)
           ->observeP([trimmed](const Outcome& created) {
-            if (created.isError())
-              TalErrors::post(created.message() == "NameExists"
-                                  ? nameTakenError(trimmed)
-                                  : OpenItem::errorFor(created, AlbumErrors::createError()));
+            if (!created.isError() || created.message() != "NameExists") return;
+            TalErrors::post(
+                {.title = fromZString(
+                     "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Title=Album Already Exists"),
+                 .message = fromZString(
+                     "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Message=An album named ^1 already exists.",
+                     trimmed)});
           });
-  co_await OpenItem::withoutItemP(catalog, ZuCatAlbums::addAssetsToAlbumP(catalog, album, assetIds))
-      ->observeP(PhotoChanges::postOnError(AlbumErrors::addError()));
+  co_await ZuCatAlbums::addAssetsToAlbumP(catalog, album, assetIds);
   co_return album;
 }
 
 /// Shares an album and resolves with its web address.
 Promise<Value> shareAlbumP(Catalog& catalog, std::string albumId) {
-  co_await OpenItem::album(Ref(&catalog), albumId).changeP([&] {
-    return ZuCatSharing::shareAlbumP(catalog, albumId);
-  });
+  co_await ZuCatSharing::shareAlbumP(catalog, albumId);
   co_return ZuCatSharing::sharedAlbumUrlP(catalog, albumId, ZuCatSharing::Link::onceThere);
 }
 
@@ -172,17 +163,12 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Ta
 }
 
 Promise<Value> TalPhotoActions::jpegToShareP(Catalog& catalog, std::string assetId) {
-  const Outcome jpeg = co_await settled(OpenItem::photo(Ref(&catalog), assetId).useP([&] {
-    return HxZuRenditionServer::of(catalog).encodedPreviewP(assetId)->mapDataP([](Value found) {
-      return found.isTrue() ? Outcome::data(found) : Outcome::error("It has no preview");
-    });
-  }));
-  if (jpeg.isData()) co_return jpeg[0];
+  const Outcome jpeg =
+      co_await settled(HxZuRenditionServer::of(catalog).encodedPreviewP(assetId));
+  if (jpeg.isData() && jpeg[0].isTrue()) co_return jpeg[0];
   LkLogging::log("TalPhotoActions").warn("There is no JPEG to share of %s: %s", assetId, jpeg[0]);
-  const PendingError unshared{
-      .message = fromZString(
-          "$$$/ShareError/Message=A photo can't be shared now. Please check your network connection and try again later.")};
-  co_return Outcome::error(OpenItem::errorFor(jpeg, unshared).message);
+  co_return Outcome::error(fromZString(
+      "$$$/ShareError/Message=A photo can't be shared now. Please check your network connection and try again later."));
 }
 
 Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {
@@ -244,8 +230,8 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
       [=](std::string albumId) {
         sharedAlbum.set(albumId);
         return AnyPromise(shareAlbumP(*catalog, albumId)
-                              ->observeP(AlbumErrors::postOnError(AlbumErrors::Generation::classic,
-                                                                  AlbumErrors::shareError(), "")));
+                              ->observeP(AlbumErrors::reportIfError_enableSharing(
+                                  AlbumErrors::Generation::classic)));
       });
   model->onOpen("albumSettingsViewModel(albumId)",
                 "an album's settings: its name, web link and deletion",

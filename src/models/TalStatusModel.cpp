@@ -15,7 +15,6 @@
 #include "models/AssetList.h"
 #include "models/Combine.h"
 #include "models/OpenLibrary.h"
-#include "models/PhotoChanges.h"
 #include "models/TalZuImportService.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
@@ -199,7 +198,6 @@ Table sheetOf(const Sheet& now) {
 struct Conflict {
   Value assetId, previewImage, details;
   bool isResolving;
-  Value deletedMessage;
 };
 Table resolutionOf(const Conflict& now) {
   const Table details = now.details.tableOrEmpty();
@@ -226,7 +224,6 @@ Table resolutionOf(const Conflict& now) {
       "$$$/Status/Conflict/Resolution/ConfirmWithName=This will replace {changedBy}'s version.";
   return {
       {"assetId", now.assetId},
-      {"deletedMessage", now.deletedMessage},
       {"previewImage", now.previewImage},
       {"resolving", now.isResolving},
       {"areYouSureTitle", fromZString("$$$/Status/Conflict/Resolution/Confirm/Title=Confirm")},
@@ -263,14 +260,6 @@ Behavior<std::optional<Table>> changeDetailsB(const Ref<Catalog>& catalog,
   return askWithEachB(conflict->filterB([](const Value& now) { return now.isTable(); }), detailsP);
 }
 
-void reportIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
-  // Another device or an earlier tap may have resolved the conflict already.
-  if (!outcome.isError() || outcome.message() == "There was no conflict to resolve.") return;
-  const bool isCopy = choice == ZuCatConflicts::ResolveWith::fork;
-  PhotoChanges::postOnError(isCopy ? PhotoChanges::copyError()
-                                   : PhotoChanges::saveError())(outcome);
-}
-
 Running<void> resolveP(Catalog& catalog, std::string assetId, ZuCatConflicts::ResolveWith choice) {
   if (choice == ZuCatConflicts::ResolveWith::fork)
     co_await HxZuRenditionServer::of(catalog).prepareForCopyP(assetId);
@@ -284,19 +273,15 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
                {{&Conflict::assetId, assetId},
                 {&Conflict::previewImage, HxZuRenditionServer::of(*catalog).previewB(assetId)},
                 {&Conflict::details, changeDetailsB(catalog, assetId)},
-                {&Conflict::isResolving, isResolving},
-                {&Conflict::deletedMessage, OpenItem::photo(catalog, assetId).deletedMessageB()}}));
+                {&Conflict::isResolving, isResolving}}));
   model->onEvent("resolveConflict(assetId, resolveWith)",
                  "keeps one version (\"local\" or \"server\"), or both (\"fork\")",
                  [=](const std::string& id, std::string_view resolveWith) {
                    const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
-                   return OpenItem::photo(catalog, id)
-                       .useP([&] { return resolveP(*catalog, id, choice); })
-                       ->observeP([=](const Outcome& outcome) {
-                         isResolving.set(false);
-                         reportIfUnresolved(choice, outcome);
-                       });
+                   return resolveP(*catalog, id, choice)->observeP([=](const Outcome&) {
+                     isResolving.set(false);
+                   });
                  });
   return model;
 }
