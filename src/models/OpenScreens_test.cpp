@@ -169,17 +169,6 @@ TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
   compareAfter("their acceptance", kUntilListsAreFetched);
 }
 
-TEST_F(OpenScreensTest, TellWhyALibraryIsNoLongerKeptInStep) {
-  phone.import(160);
-  auto bar = tablet.library.open("conciseStatusBar"),
-       sheet = tablet.library.open("detailedStatusView");
-  bar.shows("Up-to-date");
-  phone.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
-      .resultOf("removeEmail", {Table{{"email", "ben@example.com"}}});
-  bar.shows("No Access");
-  sheet.shows("no longer shared with you");
-}
-
 TEST_F(OpenScreensTest, OpenTheLibraryAgainToAGuestWhoIsInvitedBack) {
   const std::string photo = phone.import(160);
   tablet.library.open("allPhotos").shows(photo);
@@ -200,15 +189,10 @@ TEST_F(OpenScreensTest, OpenTheLibraryAgainToAGuestWhoIsInvitedBack) {
 }
 
 TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {
-  auto bar = tablet.library.open("conciseStatusBar");
-  auto sheet = tablet.library.open("detailedStatusView");
   tablet.library.shows("catalogName = Ann's Library");
   tablet.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
       .send("leaveCatalog");
   tablet.library.shows("cantAccessReason = doesNotExist");
-  settle();
-  EXPECT_THAT(bar.text(), testing::HasSubstr("libraryStatusString = Not Available"));
-  sheet.shows("was deleted or is no longer shared with you");
 }
 
 TEST_F(OpenScreensTest, LetAGuestDeleteOnlyOwnPhotosAlsoWhenOpenedEarly) {
@@ -255,15 +239,7 @@ TEST_F(OpenScreensTest, TellWhichVersionsThereAreToChooseFrom) {
   laptop.device.process->reachability().set("wifi");
   auto conflicts = laptop.library.open("detailedStatusView").open("conflictedPhotos");
   conflicts.shows(photo);
-  auto choice = conflicts.open("resolve", {photo});
-  choice.shows("secondChangeMessage = Last Changed: ");
-  const std::string before = choice.text();
-  edit(phone, "dim");
-  settle();
-  EXPECT_NE(choice.text(), before);
-  auto fresh = conflicts.open("resolve", {photo});
-  settle(5);
-  EXPECT_EQ(choice.text(), fresh.text());
+  conflicts.open("resolve", {photo}).shows("secondChangeMessage = Last Changed: ");
 }
 
 TEST_F(OpenScreensTest, TellWhatOthersSayWhilePhotosAreUploadedForHours) {

@@ -18,7 +18,6 @@
 #include "models/PhotoChanges.h"
 #include "models/TableView.h"
 #include "models/TalOneUpViewModel.h"
-#include "models/TalStatusModel.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkStringUtils.h"
@@ -199,7 +198,6 @@ std::string galleryHost() {
 struct Settings {
   Value name, isShared;
   bool allowsDownloads;
-  Value linkMessage;
 };
 
 Table sharingRows(const Settings& album) {
@@ -210,7 +208,6 @@ Table sharingRows(const Settings& album) {
              {"valueKey", "share"},
              {"state", isShared},
              {"action", "toggleSharingEnabled:"},
-             {"event", "setSharingEnabled"},
              {"analytics", Table{{"on", analyticsOf("Album Settings: Main Web Sharing On")},
                                  {"off", analyticsOf("Album Settings: Main Web Sharing Off")}}}}});
   if (!isShared) return rows;
@@ -236,8 +233,7 @@ Table settingsOf(const Settings& album) {
       {"title", fromZString("$$$/AlbumInfo/SectionHeader/Name=Name")},
       {"rows", Table::list({Table{{"cellType", "textField"}, {"initialValue", album.name}}})}};
   const Table sharing{{"title", fromZString("$$$/AlbumInfo/SectionHeader/WebSharing=Web Sharing")},
-                      {"rows", sharingRows(album)},
-                      {"footer", album.linkMessage}};
+                      {"rows", sharingRows(album)}};
   const Table deletion{
       {"rows",
        Table::list({Table{{"title", fromZString("$$$/AlbumInfo/DeleteThisAlbum=Delete this Album")},
@@ -293,27 +289,6 @@ void addSharing(ModelMembers& model, const Ref<Catalog>& catalog, const std::str
 }
 
 }  // namespace
-
-Behavior<std::optional<std::string>> TalAlbumsModel::linkMessageB(Catalog& catalog,
-                                                                  const std::string& albumId) {
-  struct Link {
-    bool isShared;
-    Value url, connection, problem;
-  };
-  return combineB(
-      [](const Link& now) -> Value {
-        const bool isOffline =
-            now.connection == "unreachable" || now.connection == "interventionRequired";
-        if (!now.isShared || now.url.isText()) return {};
-        if (!isOffline) return now.problem;
-        return fromZString(
-            "$$$/AlbumShare/LinkWaits/Message=Waiting for a network connection. The album gets its web link as soon as there is one.");
-      },
-      {{&Link::isShared, ZuCatSharing::isAlbumSharedB(catalog, albumId)},
-       {&Link::url, ZuCatSharing::sharedAlbumUrlB(catalog, albumId)},
-       {&Link::connection, catalog.zuHostIsReachableB()->relayB()},
-       {&Link::problem, TalStatusModel::problemB(Ref(&catalog))}});
-}
 
 Promise<Table> TalAlbumsModel::addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId,
                                            const Table& assetIds, Generation generation) {
@@ -372,14 +347,14 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
         return Table{{"name", now.name},
                      {"shared", now.isShared},
                      {"allowDownloads", now.allowsDownloads},
-                     {"albumId", albumId},
-                     {"linkMessage", now.linkMessage}};
+                     {"albumId", albumId}};
       },
       {{&Settings::name, ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
        {&Settings::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
+       // While the album has no web link, the last known choice stays.
        {&Settings::allowsDownloads,
-        ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)},
-       {&Settings::linkMessage, linkMessageB(*catalog, albumId)}}));
+        ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)
+            ->filterB([](const Value& choice) { return !choice.isAbsent(); }, {false})}}));
   addRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "renames the album", [=](std::string_view text) {
     const std::string name = LkStringUtils::trim(text);

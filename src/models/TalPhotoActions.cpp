@@ -214,25 +214,17 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
 }
 
 Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
-  const Variable<std::optional<std::string>> sharedAlbum(std::nullopt);
-  auto linkMessageB = [catalog](const Value& albumId) -> Behavior<std::optional<std::string>> {
-    if (!albumId.isText()) return LkReactive::constantB(Value());
-    return TalAlbumsModel::linkMessageB(*catalog, albumId.toText());
-  };
   auto model = make<HxModel>(
-      LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(*catalog)},
-                               {"linkMessage", sharedAlbum->closingMapSwitchB(linkMessageB)}}));
+      LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(*catalog)}}));
   model->onOpen(
       "createAlbum(name, assetIds)", "creates an album with these photos, and returns its id",
       [catalog](std::string name, Table ids) { return createAlbumP(*catalog, name, ids); });
-  model->onOpen(
-      "shareAlbum(albumId)", "shares an album by a web link, and returns the link",
-      [=](std::string albumId) {
-        sharedAlbum.set(albumId);
-        return AnyPromise(shareAlbumP(*catalog, albumId)
-                              ->observeP(AlbumErrors::reportIfError_enableSharing(
-                                  AlbumErrors::Generation::classic)));
-      });
+  model->onOpen("shareAlbum(albumId)", "shares an album by a web link, and returns the link",
+                [catalog](std::string albumId) {
+                  return AnyPromise(shareAlbumP(*catalog, albumId)
+                                        ->observeP(AlbumErrors::reportIfError_enableSharing(
+                                            AlbumErrors::Generation::classic)));
+                });
   model->onOpen("albumSettingsViewModel(albumId)",
                 "an album's settings: its name, web link and deletion",
                 [catalog](std::string albumId) {

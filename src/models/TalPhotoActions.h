@@ -33,8 +33,7 @@ Promise<Value> jpegToShareP(Catalog& catalog, std::string assetId);
 Promise<bool> hasOngoingCatalogWorkP(Catalog& catalog);
 
 /// Creates an album and adds photos to it. The value's field `existingAlbumNames` has the names
-/// that are taken. `linkMessage` says what the web link of the shared album waits for (see
-/// TalAlbumsModel::linkMessageB).
+/// that are taken.
 Ref<HxModel> photoAddToNewAlbum(const Ref<Catalog>& catalog);
 /// Adds photos to an existing album. The value has `previews` (a record of `preview1` and
 /// `preview2`, the thumbnails of the first two photos), `previewCount` (the number of these

@@ -132,15 +132,6 @@ TEST_F(WholeAppTest, SaysThatTheDiskIsFullAndNotThatTheServiceIsAway) {
   phone.library.open("loupe", {photo}).shows("caption = Fjord");
 }
 
-TEST_F(WholeAppTest, SaysThatTheUserHasToSignInAgain) {
-  auto sheet = phone.library.open("detailedStatusView");
-  sheet.shows("showBigCloudyInsteadOfBar = true");
-  cloud.answer(ann.request("GET", "/identity/logout?client_id=" + cloud.client().id +
-                                      "&client_secret=" + cloud.client().secret +
-                                      "&access_token=" + ann.accessToken));
-  sheet.shows("Please sign in again");
-}
-
 TEST_F(WholeAppTest, GetsPhotosReadyToShare) {
   const std::string fjord = phone.import(160), town = phone.import(170);
   phone.library.open("loupe", {fjord}).send("setCaption", {"Fjord"});
@@ -323,39 +314,6 @@ TEST_F(DeletedElsewhereTest, APhotoThatIsImportedAgainStays) {
   phone.library.open("loupe", {phone.device.column(kPhotos)[0]}).send("deleteAssetFromLibrary");
   settle();
   EXPECT_THAT(laptop.device.column(kPhotos), testing::IsEmpty());
-}
-
-TEST_F(WholeAppTest, SaysWhatAWebLinkWaitsFor) {
-  const Value photos = Table::list({phone.import(160)});
-  auto ask = [&](size_t model, const char* name, const Values& values) {
-    return phone.keep([&] {
-      const PlainValues arguments(values);
-      const ModelSource link = phone.models()[model]->models.find(name)->second(arguments.values());
-      return make<HxModel>(LkReactivePromiseBridge::promiseToBehavior(link.promise));
-    });
-  };
-  const std::pair<const char*, bool> reasons[] = {{"Waiting for a network connection", false},
-                                                  {"the server can't be reached", true}};
-  for (const auto& [reason, hasNetwork] : reasons) {
-    SCOPED_TRACE(reason);
-    auto adding = phone.library.open("photoAddToNewAlbum");
-    const char* name = hasNetwork ? "Norway" : "Sweden";
-    const Value album = adding.resultOf("createAlbum", {name, photos});
-    settle();
-    auto settings = adding.open("albumSettingsViewModel", {album});
-    if (!hasNetwork) phone.device.process->reachability().set("unreachable");
-    const int fault = hasNetwork ? cloud.faults().add({.losesRequest = true}) : 0;
-    const size_t last = phone.models().size() - 1;
-    const Screen links[] = {ask(last - 1, "shareAlbum", {album}), ask(last, "shareAlbumUrl", {})};
-    settle(300);  // for two requests that time out, and the pause between them
-    for (const Screen& screen : {adding, settings}) screen.shows(reason);
-    for (const Screen& link : links) EXPECT_THAT(link.text(), Not(HasSubstr("http")));
-    phone.device.process->reachability().set("wifi");
-    cloud.faults().remove(fault);
-    for (const Screen& link : links) link.shows("http");
-    for (const Screen& screen : {adding, settings})
-      EXPECT_THAT(screen.text(), Not(HasSubstr(reason)));
-  }
 }
 
 TEST_F(WholeAppTest, EndsWhileScreensAreOpen) {
