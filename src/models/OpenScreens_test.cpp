@@ -195,35 +195,6 @@ TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {
   tablet.library.shows("cantAccessReason = doesNotExist");
 }
 
-TEST_F(OpenScreensTest, LetAGuestDeleteOnlyOwnPhotosAlsoWhenOpenedEarly) {
-  const std::string photo = phone.import(160);
-  auto loupe = tablet.library.open("loupe", {photo});  // which isn't on the tablet yet
-  loupe.shows("byline = By: Ann Example");
-  loupe.shows("canDelete = false");
-}
-
-TEST_F(OpenScreensTest, FollowAPhotoAndTheClock) {
-  const int late = cloud.faults().add({.path = "*/master", .answer = HttpResponse{.status = 503}});
-  const std::string photo = phone.import(160);
-  laptop.library.open("allPhotos").shows(photo);
-  auto loupe = laptop.library.open("loupe", {photo});
-  loupe.shows("Talvo needs to finish uploading the original");
-  cloud.faults().remove(late);
-  loupe.shows("canDevelop = {1 = true, }");
-
-  auto comments = laptop.library.open("comments", {photo});
-  comments.send("addComment", {"Nice"});
-  settle(600);
-  EXPECT_THAT(comments.text(), testing::ContainsRegex("displayDate = (9|10|11)m"));
-
-  // A track gets another id when its event is renamed.
-  phone.library.open("assetDateEditModel", {photo}).send("setDate", {"2012-05-02T09:00:00"});
-  settle();
-  auto track = laptop.library.open("trackEditModel", {"date\t2012-05-02"});
-  phone.library.open("trackEditModel", {"date\t2012-05-02"}).send("setEventName", {"Norway"});
-  track.shows("eventName = Norway");
-}
-
 TEST_F(OpenScreensTest, TellWhichVersionsThereAreToChooseFrom) {
   const std::string photo = phone.import(160);
   laptop.library.open("allPhotos").shows(photo);

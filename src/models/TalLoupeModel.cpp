@@ -13,7 +13,6 @@
 #include "import/ZuCatImport.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/ZuCatOriginals.h"
-#include "models/AskAgain.h"
 #include "models/Combine.h"
 #include "models/PhotoChanges.h"
 #include "models/TalComments.h"
@@ -67,19 +66,6 @@ Promise<Table> canDevelopP(Catalog& catalog, std::string assetId) {
                  "$$$/LoupeView/OriginalUnsupportedFileType/DevelopMessage=This file cannot be developed with this version of Talvo.  Check for a newer version of Talvo to make adjustments to this file.")
            : fromZString(
                  "$$$/LoupeView/OriginalCantBeDeveloped/NotSureWhy/DevelopMessage=This file cannot be developed.")});
-}
-
-/// Whether the photo can be edited (see `canDevelopP`), kept up to date: asks again when the
-/// original becomes available.
-Behavior<Table> canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
-  auto whereIsOriginal = [](const Value& info) {
-    const Table photo = info.tableOrEmpty();
-    return ZuCatOriginals::originalAvailable(photo, PhotoFiles::Where::anywhere)
-               ? Value(true)
-               : Value(AssetFields::importedOnDevice.in(photo));
-  };
-  return askWithEachB(ZuCatPhotoInfo::photoInfoB(*catalog, assetId)->closingMapB(whereIsOriginal),
-                      [=] { return canDevelopP(*catalog, assetId); });
 }
 
 struct Byline {
@@ -311,15 +297,10 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       {"canCaption", true},
       {"captionText", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},
       {"caption", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},
-      {"canDevelop", canDevelopB(catalog, assetId)},
+      {"canDevelop", LkReactivePromiseBridge::promiseToBehavior(canDevelopP(*catalog, assetId))},
       {"isReadyToPlayVideo", HxZuVideoAuth::isReadyToPlayB(videoOf(catalog, assetId))},
-      // Who has imported the photo isn't known until its document has been downloaded.
-      {"canDelete",
-       importerB()
-           ->closingMapSwitchB([=](const Value&) {
-             return ZuCatDeletion::canDeletePhotosB(*catalog, Table::list({assetId}));
-           })
-           ->filterB(&HxUnknown::isKnown, {false})},
+      {"canDelete", ZuCatDeletion::canDeletePhotosB(*catalog, Table::list({assetId}))
+                        ->filterB(&HxUnknown::isKnown, {false})},
       {"canRemove", albumId.has_value()},
       {"isShared", ZuCatSharing::isAssetSharedB(*catalog, assetId)},
       {"byline", combineB(&bylineOf, {{&Byline::users, ZuCatUsers::catalogUsersB(*catalog)},
