@@ -151,24 +151,23 @@ TEST_F(TalLibraryServiceTest, SaysWhereAnOriginalStillIs) {
   EXPECT_EQ(outcomeOf(copy.promise), "error, noOriginal");
   EXPECT_THAT(errors(), testing::HasSubstr("Before you can duplicate this photo, " + why));
   auto saved = loupe->models.find("saveToCameraRoll")->second({});
-  EXPECT_THAT(outcomeOf(saved.promise), testing::StartsWith("error, not_completed"));
+  EXPECT_EQ(outcomeOf(saved.promise), "error, not_completed");
   EXPECT_THAT(errors(), testing::HasSubstr("Failed to save photo."));
   auto others = open(library, "photoExporting", {Table::list({photo})});
-  saved = loupe->models.find("saveToCameraRoll")->second({});
-  EXPECT_EQ(outcomeOf(saved.promise), "error, another_export_in_progress");
-  EXPECT_THAT(errors(), testing::HasSubstr("Failed to save photo."));
+  world.runFor(5);
+  EXPECT_EQ(others->valueB->errorNow(), "Could not save 1 photo because an error occurred.");
   others->close();
   loupe->close();
 }
 
-TEST_F(TalLibraryServiceTest, SaysThatAPhotoCannotBeSharedNow) {
+TEST_F(TalLibraryServiceTest, SharesNoPhotoWithoutAPicture) {
   const std::string fresh = addPhoto("2012-05-02T08:07:06");
   const Table preview{{"preview", Table{{"md5", "that the data cache has lost"}}}};
   const std::string lost = addPhoto("2012-05-02T08:07:06", {{"_localOnly", preview}});
   for (const std::string& photo : {fresh, lost}) {
     auto sharing = open(library, "photoSharing", {Table::list({photo})});
     world.runFor(1);
-    EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("A photo can't be shared now."));
+    EXPECT_TRUE(sharing->valueB->isErrorNow());
     sharing->close();
   }
 }

@@ -8,12 +8,10 @@
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxUnknown.h"
-#include "core/LkLogging.h"
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AlbumErrors.h"
 #include "models/Combine.h"
-#include "models/OpenLibrary.h"
 #include "models/PhotoChanges.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalZuImportService.h"
@@ -29,8 +27,11 @@ namespace {
 
 using HxZString::fromZString;
 
-/// Returns the message for an export that didn't save all photos.
-std::string exportText(const Table& tally, const Value& reason, bool isDeviceFull) {
+/// Returns the message for an export that didn't save all photos. The outcome has its tally and a
+/// reason, or only a reason.
+std::string unsavedText(const Outcome& outcome) {
+  const Table tally = outcome[0].tableOrEmpty();
+  const Value& reason = outcome[outcome[0].isTable() ? 1 : 0];
   auto count = [&](const char* field) {
     return tally[field].isNumber() ? static_cast<int>(tally[field].number()) : 0;
   };
@@ -46,24 +47,14 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
         "$$$/Tumblevane/MultiSelectSaveFinishedAlert/CancelledMessage=Save to Camera Roll canceled."));
   if (reason == "another_export_in_progress")
     lines.push_back(fromZString(
-        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/OthersAreSaved=Other photos are being saved now. Please try again when that is done."));
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/another_export_in_progress=An internal error has occurred."));
   add(count("completed"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleCompleted=Saved ^1 photo successfully.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiCompleted=Saved ^1 photos successfully.");
-  add(count("deleted"),
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleDeleted=Could not save ^1 photo because it was deleted.",
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiDeleted=Could not save ^1 photos because they were deleted.");
-  // If the disk is full now, that is the reason to tell, whatever the error was.
-  add(count("deviceFull") + (isDeviceFull ? count("networkError") + count("miscError") : 0),
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleStorageFull=Could not save ^1 photo because there is not enough storage available on this device.",
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiStorageFull=Could not save ^1 photos because there is not enough storage available on this device.");
-  add(isDeviceFull ? 0 : count("networkError"),
+  add(count("networkError"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNetworkError=Could not save ^1 photo because a network connection is not available.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNetworkError=Could not save ^1 photos because a network connection is not available.");
-  add(count("originalUnavailable"),
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNotUploaded=Could not save ^1 photo because it has not finished uploading. Make sure Talvo is open on the device it was imported on.",
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNotUploaded=Could not save ^1 photos because they have not finished uploading. Make sure Talvo is open on the device they were imported on.");
-  add(isDeviceFull ? 0 : count("miscError"),
+  add(count("miscError") + count("originalUnavailable") + count("deleted") + count("deviceFull"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleMiscError=Could not save ^1 photo because an error occurred.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiMiscError=Could not save ^1 photos because an error occurred.");
   if (lines.empty())
@@ -127,23 +118,15 @@ LkExportJpegService::Kind TalPhotoActions::savingKind(bool asTaken) {
   return asTaken ? Kind::original : Kind::photo;
 }
 
-std::string TalPhotoActions::unsavedMessage(const Catalog& catalog, const Outcome& outcome) {
-  const bool hasReasonFirst = !outcome[0].isTable();
-  return exportText(outcome[hasReasonFirst ? 1 : 0].tableOrEmpty(), outcome[hasReasonFirst ? 0 : 1],
-                    isDeviceFull(catalog));
-}
-
 Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const Table& assetIds) {
   auto [result, progress, fileName] = LkExportJpegService::exportMultiplePhotosP(
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
       savingKind(/*asTaken=*/false), &LkExportJpegService::resumeMultipleExport);
   fileName->close();
-  auto shown = result->mapP([catalog, wanted = assetIds.length()](const Outcome& outcome) {
-    const Table tally = outcome[0].tableOrEmpty();
-    if (outcome.isData() && (wanted == 0 || tally["completed"] == wanted))
-      return Outcome::data(true);
-    // This is data, since an error would replace the model's whole value.
-    return Outcome::data(Table{{"error", unsavedMessage(*catalog, outcome)}});
+  auto shown = result->mapP([wanted = assetIds.length()](const Outcome& outcome) {
+    const bool areSaved = outcome.isData() &&
+                          (wanted == 0 || outcome[0].tableOrEmpty()["completed"] == wanted);
+    return areSaved ? Outcome::data(true) : Outcome::error(unsavedText(outcome));
   });
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"progress", progress},
@@ -163,12 +146,9 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Ta
 }
 
 Promise<Value> TalPhotoActions::jpegToShareP(Catalog& catalog, std::string assetId) {
-  const Outcome jpeg =
-      co_await settled(HxZuRenditionServer::of(catalog).encodedPreviewP(assetId));
-  if (jpeg.isData() && jpeg[0].isTrue()) co_return jpeg[0];
-  LkLogging::log("TalPhotoActions").warn("There is no JPEG to share of %s: %s", assetId, jpeg[0]);
-  co_return Outcome::error(fromZString(
-      "$$$/ShareError/Message=A photo can't be shared now. Please check your network connection and try again later."));
+  const Value jpeg = co_await HxZuRenditionServer::of(catalog).encodedPreviewP(assetId);
+  if (jpeg.isAbsent()) co_await Outcome::error("The photo has no preview");
+  co_return jpeg;
 }
 
 Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {

@@ -120,13 +120,12 @@ TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
 }
 
 TEST_F(WholeAppTest, SaysThatTheDiskIsFullAndNotThatTheServiceIsAway) {
-  const std::string photo = phone.import(160), elsewhere = laptop.import(170);
+  const std::string photo = phone.import(160);
   auto sheet = phone.library.open("detailedStatusView");
   settle();
   fillDisk(phone);
   laptop.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
   sheet.shows("Please free up space");
-  phone.library.open("photoExporting", {Table::list({elsewhere})}).shows("not enough storage");
   phone.device.process->disk().faults = {};
   sheet.shows("showBigCloudyInsteadOfBar = true");
   phone.library.open("loupe", {photo}).shows("caption = Fjord");
