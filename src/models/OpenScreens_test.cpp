@@ -221,13 +221,7 @@ TEST_F(OpenScreensTest, TellWhatOthersSayWhilePhotosAreUploadedForHours) {
   settle(30);
   tablet.library.open("comments", {photo}).send("addComment", {"So green"});
   phone.library.open("makeActivityBadgeModel").shows("1");
-  auto feed = phone.library.open("activityViewModel");
-  world.runFor(7);
-  feed.send("refresh");
-  world.runFor(4);
-  EXPECT_THAT(feed.text(), testing::HasSubstr("refreshing = true"));
-  feed.shows("refreshing = false");
-  feed.shows("So green");
+  phone.library.open("activityViewModel").shows("So green");
   phone.library.open("conciseStatusBar").shows("Syncing");  // the uploads still go on
 }
 

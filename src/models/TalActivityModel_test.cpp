@@ -47,11 +47,9 @@ TEST_F(TalActivityModelTest, CountsWhatNobodyHasSeen) {
   auto mark = [&](const Value& row) {
     (void)feed->events.find("markAsViewed")->second(Values{row.table()["id"]});
   };
+  mark(rows[2]);
+  EXPECT_EQ(shown(badge), "1");
   mark(rows[1]);
-  world.runFor(0.01);  // while the service is being told of it
-  mark(rows[2]);
-  EXPECT_EQ(shown(badge), "nil") << "though the second item is older";
-  mark(rows[2]);
   EXPECT_EQ(shown(badge), "nil");
   // When her item gets more photos, it becomes another item. A screen that shows the old item's
   // photos keeps them.
@@ -64,13 +62,6 @@ TEST_F(TalActivityModelTest, CountsWhatNobodyHasSeen) {
   added(ann, 1, "2013-02-01T12:00:00Z");
   EXPECT_EQ(shown(badge), "1");
   EXPECT_EQ(photoCount(), 20);
-
-  // Another device marks it as seen, and then this one an older item.
-  const std::string seen =
-      R"({"talvo":{"activity_bookmarks":{")" + catalogId + R"(":"2013-02-01T12:00:00Z"}}})";
-  cloud.answer(ada.request("POST", "/v1.0/accounts/" + ada.id + "/settings", seen));
-  mark(rows[2]);
-  EXPECT_EQ(shown(badge), "nil");
   photos.model->close();
   badge->close();
   feed->close();

@@ -1,6 +1,5 @@
 #include "models/TalComments.h"
 
-#include "bridge/PendingErrors.h"
 #include "catalog/ZuCatComments.h"
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatSharing.h"
@@ -37,7 +36,6 @@ std::string titleOf(const Table& group) {
 
 struct Comments {
   Value groups, ownerId, userId;
-  Value minute;  // changes every minute, since comments say how old they are
 };
 Value sectionsOf(const Comments& now) {
   if (!now.groups.isTable()) return {};
@@ -117,12 +115,10 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
                                     const std::optional<std::string>& albumId) {
   const std::string userId = catalog->zuUserId();
   auto comments = combineB(
-      [shown = Value()](const Comments& now) mutable { return showIfNew(shown, sectionsOf(now)); },
-      {{&Comments::groups,
-        ZuCatComments::getCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId))},
-       {&Comments::ownerId, ZuCatUsers::catalogOwnerIdB(*catalog)},
-       {&Comments::userId, userId},
-       {&Comments::minute, TalRelativeDates::minuteB()}});
+      &sectionsOf, {{&Comments::groups,
+                     ZuCatComments::getCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId))},
+                    {&Comments::ownerId, ZuCatUsers::catalogOwnerIdB(*catalog)},
+                    {&Comments::userId, userId}});
   auto names =
       combineB(&namesOf, {{&Favorites::ids, ZuCatFavorites::favoritedByB(*catalog, assetId)},
                           {&Favorites::users, ZuCatUsers::catalogUsersB(*catalog)},
@@ -138,8 +134,8 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
              albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true)}}));
   model->onEvent("addComment(text, albumId)", "adds a comment to the photo",
                  [=](std::string_view text, std::optional<std::string> into) {
-                   return ZuCatComments::addCommentP(
-                              *catalog, into ? *into : albumId.value_or(""), assetId, text)
+                   return ZuCatComments::addCommentP(*catalog, into ? *into : albumId.value_or(""),
+                                                     assetId, text)
                        ->observeP(&PhotoChanges::reportIfUnsaved);
                  });
   model->onEvent("deleteComment(commentId)", "deletes a comment", [=](std::string_view commentId) {
