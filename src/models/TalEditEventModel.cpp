@@ -26,11 +26,6 @@ Value captureDateOf(const Value& info) {
   const auto date = AssetFields::captureDate.in(photo);
   return date ? Value(LkDate::splitIso8601DateUptoSeconds(*date).first) : Value();
 }
-Value eventNameOf(const Value& info) {
-  const Table photo = info.tableOrEmpty();
-  const auto name = AssetFields::eventName.in(photo);
-  return name && !name->empty() ? Value(*name) : Value();
-}
 
 int yearOf(const Value& date) {
   int year = 0;
@@ -145,35 +140,19 @@ Running<Table> photosOfTrackP(Catalog& catalog, std::string trackId, std::string
 Behavior<std::optional<Table>> photoB(Catalog& catalog, const Value& id) {
   return ZuCatPhotoInfo::photoInfoB(catalog, id.isText() ? id.text() : "");
 }
-/// The document of the first photo in the list, from `position`, that nobody has deleted. Follows
-/// its changes.
-Behavior<std::optional<Table>> firstOfB(const Ref<Catalog>& catalog, const Table& ids,
-                                        size_t position = 1) {
-  return photoB(*catalog, ids[position])
-      ->closingMapSwitchB([=](const Value& photo) -> Behavior<std::optional<Table>> {
-        if (Document::isDeleted(photo.tableOrEmpty()) && position < ids.length())
-          return firstOfB(catalog, ids, position + 1);
-        return LkReactive::constantB(photo);
-      });
-}
-
 Running<void> nameEventP(Catalog& catalog, Promise<Table> photoIds, std::string name) {
   const Table ids = co_await photoIds;
   co_await (name.empty() ? ZuCatEvents::removeEventFromPhotosP(catalog, ids)
                          : ZuCatEvents::renameEventP(catalog, name, ids));
 }
 
-/// Sets the capture date of the first photo that nobody has deleted to `date`, and moves the dates
-/// of all others by the same difference.
+/// Sets the capture date of the first photo to `date`, and moves the dates of all others by the same
+/// difference.
 Running<void> moveTrackP(Catalog& catalog, Promise<Table> photoIds, std::string date) {
   const Table ids = co_await photoIds;
-  Table photo;
-  for (const Value& id : ids.items()) {
-    photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, id.text());
-    if (!Document::isDeleted(photo)) break;
-  }
+  const Table first = co_await ZuCatPhotoInfo::photoInfoP(catalog, ids[1].text());
   co_await ZuCatDateCorrection::correctCaptureDateForTrackP(
-      catalog, ids, captureDateOf(photo).textOrEmpty(), date);
+      catalog, ids, captureDateOf(first).textOrEmpty(), date);
 }
 
 }  // namespace
@@ -185,12 +164,12 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
   const Promise<Table> photoIds = photosOfTrackP(*catalog, trackId, grouping);
   const Behavior<std::optional<Table>> first =
       LkReactivePromiseBridge::promiseToBehavior(photoIds)->skipErrorsB()->closingMapSwitchB(
-          [catalog](const Value& ids) { return firstOfB(catalog, ids.tableOrEmpty()); });
+          [catalog](const Value& ids) { return photoB(*catalog, ids.tableOrEmpty()[1]); });
   const Dates dates(first);
-  const bool isByEvent = grouping == "date" || grouping == "events";
 
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"eventName", isByEvent ? Value(first->mapB(&eventNameOf)) : Value()},
+      Table{{"eventName", ZuCatCollections::collectionInfoB(*catalog, grouping, trackId)
+                              ->closingMapB([](const Table& track) { return track["eventName"]; })},
             {"nearbyEventNames", ZuCatEvents::nearbyEventsB(*catalog, trackId)},
             {"captureDate", dates.captured},
             {"relativeDateTitle", LkReactive::callB(&shiftOf, {dates.captured, dates.shownB()})},

@@ -102,7 +102,6 @@ TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
 TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   const std::string photo = addPhoto("2012-03-03T10:00:00");
   const std::string later = addPhoto("2012-03-03T12:00:00+05:00");
-  const std::string latest = addPhoto("2012-03-03T13:00:00");
   auto tracks = open(library, "tracksArray");
   world.runFor(2);
   const Table track = tracks->valueB->valueNow().table()[1].table();
@@ -126,15 +125,9 @@ TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   send(edit, "setEventName", {"Norway"});
   EXPECT_THAT(shown(tracks), testing::HasSubstr("eventName = \"Norway\""));
 
-  // Another device deletes the first photo.
-  catalog->shared()->docStore().setServerValueP("asset", photo, {{"_deleted", true}});
-  EXPECT_THAT(shown(edit), testing::HasSubstr("captureDate = \"2012-03-05T15:00:00\""));
-  send(edit, "setDate", {"2012-03-06T15:00:00"});
-  EXPECT_EQ(captureDateOf(later), "2012-03-06T15:00:00+05:00");
-  EXPECT_EQ(captureDateOf(latest), "2012-03-06T16:00:00");
-  for (const std::string& id : {later, latest})
-    catalog->shared()->docStore().setServerValueP("asset", id, {{"_deleted", true}},
-                                                  Table{{"clearLocalOverlay", true}});
+  // Another device deletes the first photo, so that there is no date to start from.
+  catalog->shared()->docStore().setServerValueP("asset", photo, {{"_deleted", true}},
+                                                Table{{"clearLocalOverlay", true}});
   send(edit, "setDate", {"2012-03-07T15:00:00"});
   EXPECT_THAT(errors(), testing::HasSubstr("Error Setting Date and Time"));
   edit->close();
