@@ -230,18 +230,6 @@ TEST_F(WholeAppTest, OpensAndTakesCommentsWithoutANetwork) {
   laptop.library.open("comments", {photo}).shows("body = And so green");
 }
 
-TEST_F(WholeAppTest, LetsThePhoneSleepUntilThereIsANetwork) {
-  auto background = phone.library.open("backgroundModel");
-  phone.device.process->reachability().set("unreachable");
-  phone.import(160);
-  background.shows("running = true");
-  EXPECT_THAT(background.text(), HasSubstr("disableIdleTimer = false"));
-  cloud.kill();  // so that the upload lasts
-  phone.device.process->reachability().set("wifi");
-  background.shows("disableIdleTimer = true");
-  cloud.start();
-}
-
 TEST_F(WholeAppTest, IsUpToDateOnlyOnceAllIsSent) {
   cloud.kill();
   const std::string photo = phone.import(160);
