@@ -11,6 +11,7 @@
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxUnknown.h"
 #include "documents/AssetFields.h"
+#include "documents/UserFields.h"
 #include "kernel/NyConfiguration.h"
 #include "kernel/NyUri.h"
 #include "media/HxZuRenditionServer.h"
@@ -250,14 +251,15 @@ Table settingsOf(const Settings& album) {
 Promise<Table> sharingInfoP(Catalog& catalog, std::string albumId) {
   const Value url =
       co_await ZuCatSharing::sharedAlbumUrlP(catalog, albumId, ZuCatSharing::Link::onceThere);
-  const std::string name = co_await LkReactivePromiseBridge::behaviorToPromise(
-      catalog.zuUser().firstNameB(), [](std::string_view known) { return known != "(unknown)"; });
+  const Value profile = co_await catalog.zuUser().userInfoP();
+  const Table user = profile.tableOrEmpty();
   co_return Table{
       {"sharedAlbumUrl", url},
       {"emailBodyText",
        fromZString(
            "$$$/AlbumShare/EmailMessageBody=<html><body>Hi,<br/><br/>I^}ve got some photos I really want you to see, so I^}ve shared a Zorva Talvo web gallery with you. Click <a href='^1'>here</a> to take a look!<br/><br/>^2</body></html>",
-           LkStringUtils::escapeHtmlAttribute(url), LkStringUtils::escapeHtml(name))}};
+           LkStringUtils::escapeHtmlAttribute(url),
+           LkStringUtils::escapeHtml(UserFields::firstName.in(user).value_or("")))}};
 }
 
 void addSharing(ModelMembers& model, const Ref<Catalog>& catalog, const std::string& albumId,
