@@ -2,7 +2,6 @@
 
 #include "models/AppFixture.h"
 #include "models/DwLibrary.h"
-#include "models/TalAnalytics.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLoginService.h"
 #include "models/TalSettings.h"
@@ -148,7 +147,6 @@ TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
         {"a library", top([id] { return DwLibrary::makeLibraryModel(id); })},
         {"its people", top([id] { return TalLibraryInfo::catalogInfoModel(id, "Ann's Library"); })},
         {"signing in", top(TalLoginService::model)},
-        {"analytics", top(TalAnalytics::makeAnalyticsModel)},
         {"settings", top(TalSettings::mainSettingsModel)},
         {"import", top(TalSettings::importAndUploadModel)},
         {"libraries for it", top(TalSettings::autoImportCatalogModel)},
@@ -157,8 +155,8 @@ TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
   cloud.start();
   constexpr double kUntilListsAreFetched = 1900;
   compareAfter("a time without a network", kUntilListsAreFetched);
-  screens[&phone][7].send("selectCatalog", {catalogId});
-  screens[&phone][9].send("allowSelected");
+  screens[&phone][6].send("selectCatalog", {catalogId});
+  screens[&phone][8].send("allowSelected");
   screens[&phone][3].send("commit", {"Our Library"});
   screens[&phone][3].send("commit", {"Ann's Library"});
   screens[&phone][3].send("addInvitedEmails", {Table::list({"eve@example.com"})});
@@ -232,15 +230,14 @@ TEST_F(OpenScreensTest, ShowNothingOfTheUserBefore) {
   open({{"the account", top(TalZuAccountService::appStateModel)},
         {"libraries", top(TalZuAccountService::libraryListModel)},
         {"signing in", top(TalLoginService::model)},
-        {"analytics", top(TalAnalytics::makeAnalyticsModel)},
         {"settings", top(TalSettings::mainSettingsModel)},
         {"import", top(TalSettings::importAndUploadModel)},
         {"libraries for it", top(TalSettings::autoImportCatalogModel)},
         {"reports", top(TalSettings::analyticsModel)},
         {"what failed", top(TalErrors::pendingErrorsModel)}});
   screens[&phone][0].send("saveDefaultCatalog", {catalogId});
-  screens[&phone][6].send("selectCatalog", {catalogId});
-  screens[&phone][7].send("allowSelected");
+  screens[&phone][5].send("selectCatalog", {catalogId});
+  screens[&phone][6].send("allowSelected");
   settle();
   phone.device.in([] { TalErrors::postMessage("Ann's photo can't be shared"); });
   phone.library.close();
