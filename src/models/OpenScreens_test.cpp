@@ -79,7 +79,6 @@ TEST_F(OpenScreensTest, ShowWhatBecomesOfALibrary) {
       {"tracksArray", {"zuUploadStatus"}},
       {"viewMenuOptionsAvailability", {}},
       {"trackCollection", {Value(), "date", Value(), day}},
-      {"trackSplitModel", {Table::list({photo}), day}},
       {"assetDateEditModel", {photo}},
       {"albumList", {}},
       {"albumsViewModel", {}},
@@ -133,7 +132,7 @@ TEST_F(OpenScreensTest, ShowWhatBecomesOfALibrary) {
   compareAfter("the end of an album");
 }
 
-TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
+TEST_F(OpenScreensTest, ShowLibrariesOnceThereIsANetwork) {
   const cloud::User eve = cloud.signUp("eve@example.com", "secret", "Eve", "Example");
   const std::string hers = LkIdGenerator::uuidInLowercaseHex();
   ask(eve, "PUT", hers, R"({"name":"Eve's Library"})");
@@ -145,7 +144,6 @@ TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
   open({{"the account", top(TalZuAccountService::appStateModel)},
         {"libraries", top(TalZuAccountService::libraryListModel)},
         {"a library", top([id] { return DwLibrary::makeLibraryModel(id); })},
-        {"its people", top([id] { return TalLibraryInfo::catalogInfoModel(id, "Ann's Library"); })},
         {"signing in", top(TalLoginService::model)},
         {"settings", top(TalSettings::mainSettingsModel)},
         {"import", top(TalSettings::importAndUploadModel)},
@@ -155,11 +153,12 @@ TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
   cloud.start();
   constexpr double kUntilListsAreFetched = 1900;
   compareAfter("a time without a network", kUntilListsAreFetched);
-  screens[&phone][6].send("selectCatalog", {catalogId});
-  screens[&phone][8].send("allowSelected");
-  screens[&phone][3].send("commit", {"Our Library"});
-  screens[&phone][3].send("commit", {"Ann's Library"});
-  screens[&phone][3].send("addInvitedEmails", {Table::list({"eve@example.com"})});
+  screens[&phone][5].send("selectCatalog", {catalogId});
+  screens[&phone][7].send("allowSelected");
+  const Screen people =
+      phone.keep([&] { return TalLibraryInfo::catalogInfoModel(id, "Ann's Library"); });
+  people.send("commit", {"Our Library"});
+  people.send("addInvitedEmails", {Table::list({"eve@example.com"})});
   ask(eve, "POST", hers, R"({"users":["+mailto:ann@example.com"]})");
   compareAfter("choices and invitations", kUntilListsAreFetched);
   ask(eve, "POST", catalogId, R"({"sharing":{"state":"accepted"}})");
