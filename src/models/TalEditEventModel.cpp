@@ -98,6 +98,11 @@ Value shiftOf(const Value& from, const Value& to) {
   return "";
 }
 
+/// The names of events near the track. Absent until they are known.
+Behavior<Table> nearbyEventNamesB(Catalog& catalog, const std::string& trackId) {
+  return ZuCatEvents::nearbyEventsP(catalog, trackId)->untilResolvedB({Value()});
+}
+
 /// The dates on the sheet: the photo's capture date, and the date that the user chooses.
 struct Dates {
   explicit Dates(const Behavior<std::optional<Table>>& photo)
@@ -146,8 +151,8 @@ Running<void> nameEventP(Catalog& catalog, Promise<Table> photoIds, std::string 
                          : ZuCatEvents::renameEventP(catalog, name, ids));
 }
 
-/// Sets the capture date of the first photo to `date`, and moves the dates of all others by the same
-/// difference.
+/// Sets the capture date of the first photo to `date`, and moves the dates of all others by the
+/// same difference.
 Running<void> moveTrackP(Catalog& catalog, Promise<Table> photoIds, std::string date) {
   const Table ids = co_await photoIds;
   const Table first = co_await ZuCatPhotoInfo::photoInfoP(catalog, ids[1].text());
@@ -170,7 +175,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"eventName", ZuCatCollections::collectionInfoB(*catalog, grouping, trackId)
                               ->closingMapB([](const Table& track) { return track["eventName"]; })},
-            {"nearbyEventNames", ZuCatEvents::nearbyEventsB(*catalog, trackId)},
+            {"nearbyEventNames", nearbyEventNamesB(*catalog, trackId)},
             {"captureDate", dates.captured},
             {"relativeDateTitle", LkReactive::callB(&shiftOf, {dates.captured, dates.shownB()})},
             {"dateText", dates.shownB()->mapB(&dateTextOf)},
@@ -210,7 +215,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
 Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, const Table& assetIds,
                                                 const std::string& trackId) {
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"nearbyEventNames", ZuCatEvents::nearbyEventsB(*catalog, trackId)},
+      Table{{"nearbyEventNames", nearbyEventNamesB(*catalog, trackId)},
             {"captureDate", photoB(*catalog, assetIds[1])->closingMapB(&captureDateOf)},
             {"includeDateEdit", false}}));
   model->onEvent(

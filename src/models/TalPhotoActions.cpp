@@ -124,14 +124,14 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
       savingKind(/*asTaken=*/false), &LkExportJpegService::resumeMultipleExport);
   fileName->close();
   auto shown = result->mapP([wanted = assetIds.length()](const Outcome& outcome) {
-    const bool areSaved = outcome.isData() &&
-                          (wanted == 0 || outcome[0].tableOrEmpty()["completed"] == wanted);
+    const bool areSaved =
+        outcome.isData() && (wanted == 0 || outcome[0].tableOrEmpty()["completed"] == wanted);
     return areSaved ? Outcome::data(true) : Outcome::error(unsavedText(outcome));
   });
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"progress", progress},
             {"result", LkReactivePromiseBridge::promiseToBehavior(shown->runUntilDoneP())}}));
-  model->onEvent("cancelExport", "stops the download, or after the photo that is being written",
+  model->onEvent("cancelExport", "stops after the photo that is being saved",
                  [] { LkExportJpegService::cancelMultipleExport(); });
   return model;
 }
