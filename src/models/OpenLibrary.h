@@ -16,7 +16,7 @@ struct OpenLibrary {
   ///   cantAccessReason  "doesNotExist", "noAccess" or "forceUpdate"; absent if it can be used. The
   ///                     app shows this in place of the library, whose photos may still be on this
   ///                     device for another user.
-  ///   sharedUserCount   the number of other users; absent until it is known
+  ///   sharedUserCount   the number of other users; absent before the first sync
   Ref<HxModel> model;
   Ref<Catalog> catalog;
 };
@@ -28,11 +28,5 @@ OpenLibrary openLibrary(const std::string& libraryId);
 /// library has closed. Signing out closes it even while its model is open. Events and sub-models
 /// that are added to `model` later aren't included.
 void failOnceClosed(HxModel& model, const Ref<Catalog>& catalog);
-
-/// The reason why the user can't use the library, as in the field `cantAccessReason` of the model's
-/// value.
-Behavior<std::optional<std::string>> cantAccessReasonB(Catalog& catalog);
-/// Returns whether the device's disk is too full to download anything.
-bool isDeviceFull(const Catalog& catalog);
 
 }  // namespace talvo

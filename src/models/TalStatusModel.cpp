@@ -9,17 +9,24 @@
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
 #include "models/Combine.h"
-#include "models/OpenLibrary.h"
 #include "models/TalZuImportService.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
+#include "util/LkFileUtils.h"
 
 namespace talvo {
 
 namespace {
 
 using HxZString::fromZString;
+
+/// Returns whether the device's disk is too full to download anything.
+bool isDeviceFull(const Catalog& catalog) {
+  constexpr uint64_t kLeast = 20 << 20;
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(catalog.originalsFolderDocuments());
+  return space && space->free < kLeast;
+}
 
 /// The overall state of the sync: a record of `status` ("error", "full", "conflicts", "syncing" or
 /// "ok") and the number of `conflicts`.

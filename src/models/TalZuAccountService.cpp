@@ -6,12 +6,12 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogList.h"
-#include "models/AskAgain.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
 #include "models/TalSettings.h"
 #include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkPrefs.h"
 #include "util/LkUndoManager.h"
@@ -126,14 +126,14 @@ AnyPromise declineInvitationP(const std::string& libraryId) {
 }
 
 Behavior<std::optional<std::string>> ownerNameB(const Ref<ZuUser>& user, const Value& libraryId) {
-  return askAgainB([=] {
-    return ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapDataP([](const Table& users) {
-      for (const Value& member : users.items())
-        if (member.isTable() && member.table()["role"] == "owner")
-          return member.table()["full_name"];
-      return Value();
-    });
-  });
+  const auto nameP =
+      ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapDataP([](const Table& users) {
+        for (const Value& member : users.items())
+          if (member.isTable() && member.table()["role"] == "owner")
+            return member.table()["full_name"];
+        return Value();
+      });
+  return LkReactivePromiseBridge::promiseToBehavior(nameP)->skipErrorsB();
 }
 
 bool isAccepted(const Value& library) { return library.table()["acceptedInvite"].isTrue(); }
