@@ -56,7 +56,6 @@ struct State final : ModuleState {
   Behavior<User> reload;
   Behavior<Value> skippedFiles;  // of the user with this id
   std::string lastUserId;
-  unsigned signOuts = 0;
   Log& log = LkLogging::log("TalZuAccountService");
 };
 
@@ -90,7 +89,6 @@ Behavior<bool> hasValidLoginB() {
 std::string defaultCatalogKey(const std::string& userId) { return "CurrentCatalogFor" + userId; }
 
 AnyPromise endSessionP(const Ref<ZuUser>& user) {
-  ++State::current().signOuts;
   ZuCatalogList::stopWatchingForCatalogUpdates(*user);
   return user->logoutP();
 }
@@ -173,10 +171,7 @@ Running<Value> TalZuAccountService::logoutP() {
   if (!current) co_return Value();
   const Ref<ZuUser> user = *current;
   LkPrefs::set("login_clearCookiesBeforeNextLogin", true);
-  const unsigned before = state.signOuts;
   const Outcome outcome = co_await settled(ZuUserSettings::deleteDeviceTokenP(*user));
-  // Another call has signed the user out meanwhile. By now, somebody may have signed in again.
-  if (state.signOuts != before) co_return "done";
   if (!outcome.isError() || outcome.message() == "no_token") {
     // This signs the user out on this device even if the identity service can't be reached, or if
     // there are no tokens that it could revoke.

@@ -70,26 +70,6 @@ TEST_F(TalZuAccountServiceTest, ReportsNoErrorToWhomItHasSignedOutOffline) {
   errors->close();
 }
 
-TEST_F(TalZuAccountServiceTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
-  const std::string form = "username=ada%40example.com&password=secret";
-  ASSERT_TRUE(signIn(form)) << view->told;
-  Ref<HxModel> state = appStateModel();
-  send(state, "registerDeviceToken", "token");
-  EXPECT_TRUE(world.runUntil([&] { return registrations() == 1; }));
-  world.runFor(5);
-
-  cloud.faults().add({.method = "DELETE", .path = "*/devices/*", .times = 1, .delay = 20});
-  AnyPromise slow = logoutP();
-  world.runFor(1);
-  EXPECT_EQ(outcomeOf(logoutP()), "data, done");
-  ASSERT_TRUE(signIn(form)) << view->told;
-  EXPECT_FALSE(slow->isResolved());
-  outcomeOf(slow);
-  world.runFor(5);
-  EXPECT_EQ(ZuAccountService::getCurrentUserId(), ada.id);
-  state->close();
-}
-
 TEST_F(TalZuAccountServiceTest, LeavesNoPushMessagesThoughTheTokenChangesMeanwhile) {
   for (double delay : {0.01, 1.0, 3.0}) {
     SCOPED_TRACE(delay);
