@@ -44,8 +44,8 @@ ModelSource changeModel(const Running<>& change) {
 /// Runs an operation that names an album. At its end, the model's value has `AlbumId`, or `Error`:
 /// "InvalidName", or "NameExists" for any other failure.
 template <class F>
-ModelSource nameOperation(const std::string& name, F change) {
-  const std::string trimmed = LkStringUtils::trim(name);
+ModelSource nameOperation(const Value& name, F change) {
+  const std::string trimmed = LkStringUtils::trim(name.textOrEmpty());
   if (trimmed.empty()) return LkReactive::constantB({Table{{"Error", "InvalidName"}}});
   return changeModel(change(trimmed)->mapP([](const Outcome& outcome) {
     return Outcome::data(outcome.isData() ? Table{{"AlbumId", outcome[0]}}
@@ -55,7 +55,7 @@ ModelSource nameOperation(const std::string& name, F change) {
 
 void addRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "renames an album",
-               [catalog](std::string albumId, std::string name) {
+               [catalog](std::string albumId, const Value& name) {
                  return nameOperation(name, [&](const auto& trimmed) {
                    return ZuCatAlbums::renameAlbumP(*catalog, albumId, trimmed);
                  });
@@ -264,21 +264,20 @@ Promise<Table> sharingInfoP(Catalog& catalog, std::string albumId) {
 
 void addSharing(ModelMembers& model, const Ref<Catalog>& catalog, const std::string& albumId,
                 Generation generation) {
-  model.onEvent("setSharingEnabled(isShared)", "starts or stops sharing the album by a web link",
-                [=](bool isShared) {
-                  if (isShared)
-                    return Promise<void>(
-                        ZuCatSharing::shareAlbumP(*catalog, albumId)
-                            ->observeP(AlbumErrors::reportIfError_enableSharing(generation))
-                            ->mapDataP([] {}));
-                  return Promise<void>(
-                      ZuCatSharing::unshareAlbumP(*catalog, albumId)
-                          ->observeP(AlbumErrors::reportIfError_disableSharing(generation)));
-                });
+  model.onEvent(
+      "setSharingEnabled(isShared)", "starts or stops sharing the album by a web link",
+      [=](bool isShared) {
+        if (isShared)
+          return Promise<void>(ZuCatSharing::shareAlbumP(*catalog, albumId)
+                                   ->observeP(AlbumErrors::reportIfError_enableSharing(generation))
+                                   ->mapDataP([] {}));
+        return Promise<void>(ZuCatSharing::unshareAlbumP(*catalog, albumId)
+                                 ->observeP(AlbumErrors::reportIfError_disableSharing(generation)));
+      });
   model.onEvent(
       "setAllowDownloads(isAllowed)",
-      "sets whether people with the web link may download the photos", [=](bool isAllowed) {
-        return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed)
+      "sets whether people with the web link may download the photos", [=](const Value& isAllowed) {
+        return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed.isTrue())
             ->observeP(AlbumErrors::reportIfError_changeSetting(generation));
       });
   model.onOpen("shareAlbumUrl", "returns the album's web link, as soon as it has one", [=] {
@@ -315,10 +314,9 @@ void TalAlbumsModel::addAlbumOperations(ModelMembers& model, const Ref<Catalog>&
                                         Generation generation) {
   addRenameAndDelete(model, catalog);
   addPhotoOperations(model, catalog, generation);
-  model.onOpen("createAlbum(name)", "creates an album", [catalog](std::string name) {
-    return nameOperation(name, [&](const auto& trimmed) {
-      return ZuCatAlbums::createAlbumP(*catalog, trimmed);
-    });
+  model.onOpen("createAlbum(name)", "creates an album", [catalog](const Value& name) {
+    return nameOperation(
+        name, [&](const auto& trimmed) { return ZuCatAlbums::createAlbumP(*catalog, trimmed); });
   });
   model.onOpen("albumDetailViewModelForAlbumId(albumId)", "an album, with its title and cover",
                [=](std::string albumId) { return detailModel(catalog, albumId, generation); });
