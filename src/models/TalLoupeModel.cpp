@@ -95,8 +95,6 @@ HxZuVideoAuth::Video videoOf(const Ref<Catalog>& catalog, const std::string& ass
           }};
 }
 
-constexpr const char* kNoOriginal = "noOriginal";
-
 /// Tells the user why the photo can't be copied yet: its original hasn't been uploaded.
 Running<void> refuseCopyP(Catalog& catalog, std::string assetId) {
   const std::string message = co_await waitingForP(
@@ -108,28 +106,18 @@ Running<void> refuseCopyP(Catalog& catalog, std::string assetId) {
                    .message = message});
 }
 
-Running<std::string> copyIfUploadedP(Catalog& catalog, std::string assetId,
-                                     std::optional<std::string> albumId) {
+Running<std::string> duplicateP(Catalog& catalog, std::string assetId,
+                                std::optional<std::string> albumId) {
   const Outcome available = co_await settled(ZuCatOriginals::originalAvailableP(catalog, assetId));
-  if (available.isData() && available[0] == true)
-    co_return PhotoChanges::copyP(catalog, assetId, albumId);
-  co_return Outcome::error(kNoOriginal);
-}
-
-Running<std::string> duplicateP(const Ref<Catalog>& catalog, const std::string& assetId,
-                                const std::optional<std::string>& albumId) {
-  return copyIfUploadedP(*catalog, assetId, albumId)->observeP([=](const Outcome& outcome) {
-    if (!outcome.isError()) return;
-    if (outcome.message() == kNoOriginal) {
-      refuseCopyP(*catalog, assetId);
-    } else {
-      TalErrors::post(
-          {.title =
-               fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
+  if (!available.isData() || available[0] != true) {
+    refuseCopyP(catalog, assetId);
+    co_return Outcome::error("noOriginal");
+  }
+  co_return PhotoChanges::copyP(catalog, assetId, albumId)
+      ->observeP(TalErrors::postOnError(
+          {.title = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
            .message = fromZString(
-               "$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed to duplicate photo.")});
-    }
-  });
+               "$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed to duplicate photo.")}));
 }
 
 /// Resolves with a JPEG of the photo and its caption.
@@ -193,19 +181,17 @@ void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog, const std::str
   model.onOpen("develop", "for editing the photo",
                [=] { return TalDevelopModel::make(catalog, assetId, albumId); });
   model.onOpen("duplicateAsset", "copies the photo; returns the copy's id",
-               [=] { return duplicateP(catalog, assetId, albumId); });
-  model.onOpen(
-      "saveToCameraRoll(folder)",
-      "saves the photo with its edits, in the folder or among your pictures",
-      [=](std::optional<std::string> folder) {
-        return saveP(*catalog, assetId, folder, /*asTaken=*/false);
-      });
-  model.onOpen(
-      "saveOriginalToCameraRoll(folder)",
-      "saves the photo without its edits, in the folder or among your pictures",
-      [=](std::optional<std::string> folder) {
-        return saveP(*catalog, assetId, folder, /*asTaken=*/true);
-      });
+               [=] { return duplicateP(*catalog, assetId, albumId); });
+  model.onOpen("saveToCameraRoll(folder)",
+               "saves the photo with its edits, in the folder or among your pictures",
+               [=](std::optional<std::string> folder) {
+                 return saveP(*catalog, assetId, folder, /*asTaken=*/false);
+               });
+  model.onOpen("saveOriginalToCameraRoll(folder)",
+               "saves the photo without its edits, in the folder or among your pictures",
+               [=](std::optional<std::string> folder) {
+                 return saveP(*catalog, assetId, folder, /*asTaken=*/true);
+               });
   model.onOpen("reportAbuseUrl", "returns the web page for reporting abuse", [=] {
     return AnyPromise(
         ZuCatAbuse::abuseReportingUrlP(*catalog, assetId, "preview")
