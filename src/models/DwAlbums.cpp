@@ -16,11 +16,12 @@ using HxZString::fromZString;
 
 constexpr auto kNewer = AlbumErrors::Generation::newer;
 
-Promise<std::string> createP(Catalog& catalog, std::string name) {
+Promise<std::string> createP(Catalog& catalog, const std::string& name) {
   const std::string trimmed = LkStringUtils::trim(name);
-  if (trimmed.empty()) co_return Outcome::error("InvalidName");
-  co_return ZuCatAlbums::createAlbumP(catalog, trimmed)
-      ->observeP(AlbumErrors::reportIfError_createAlbum(trimmed));
+  const Promise<std::string> created = trimmed.empty()
+                                           ? Promise<std::string>(Outcome::error("InvalidName"))
+                                           : ZuCatAlbums::createAlbumP(catalog, trimmed);
+  return created->observeP(AlbumErrors::reportIfError_createAlbum(trimmed));
 }
 Promise<std::string> shareP(Catalog& catalog, const std::string& album) {
   return ZuCatSharing::shareAlbumP(catalog, album)
