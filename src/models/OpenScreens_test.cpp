@@ -6,6 +6,7 @@
 #include "models/TalLoginService.h"
 #include "models/TalSettings.h"
 #include "models/TalZuAccountService.h"
+#include "util/LkPrefs.h"
 
 namespace talvo {
 namespace {
@@ -217,8 +218,9 @@ TEST_F(OpenScreensTest, TellWhatOthersSayWhilePhotosAreUploadedForHours) {
   for (int i = 0; i < 40; i++) phone.device.import("2012-05-02T08:07:06");
   settle(30);
   tablet.library.open("comments", {photo}).send("addComment", {"So green"});
-  phone.library.open("makeActivityBadgeModel").shows("1");
+  phone.device.in([] { LkPrefs::set("debug_reset_activity_bookmark", true); });
   phone.library.open("activityViewModel").shows("So green");
+  phone.library.open("makeActivityBadgeModel").shows("1");
   phone.library.open("conciseStatusBar").shows("Syncing");  // the uploads still go on
 }
 

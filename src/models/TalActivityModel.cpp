@@ -4,7 +4,6 @@
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxTimer.h"
-#include "core/HxUnknown.h"
 #include "core/LkLogging.h"
 #include "models/AssetList.h"
 #include "models/Combine.h"
@@ -130,12 +129,12 @@ void resetBookmarkIfWanted(Catalog& catalog) {
   ZuCatActivity::setActivityBookmarkP(catalog, "");
 }
 
-/// Returns the number of items after the one with this bookmark; without a bookmark, the number of
-/// all items. The marked item itself may have become another one, with more photos.
-Value badgeOf(const Value& bookmark, const Value& items) {
+/// Returns the number of items after the one with this bookmark. The marked item itself may have
+/// become another one, with more photos.
+Value badgeOf(std::string_view bookmark, const Table& items) {
   size_t count = 0;
-  for (const Value& item : items.table().items())
-    if (!bookmark.isText() || item.table()["bookmark"].toText() > bookmark.text()) count++;
+  for (const Value& item : items.items())
+    if (item.table()["bookmark"].toText() > bookmark) count++;
   return count == 0 ? Value() : Value(std::to_string(count));
 }
 
@@ -187,8 +186,9 @@ Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Ref<Catalog>& catalo
   return make<HxModel>(combineB(
       [shown = Value()](const Source& now) mutable {
         const bool isSettled = now.isOldEnough && !now.isRefreshing;
-        if (isSettled && now.items.isTable() && HxUnknown::isKnown(now.bookmark))
-          shown = badgeOf(now.bookmark, now.items);
+        // There is no bookmark, and no badge, until the user has looked at the feed once.
+        if (isSettled && now.items.isTable() && now.bookmark.isText())
+          shown = badgeOf(now.bookmark.text(), now.items.table());
         return shown;
       },
       {{&Source::bookmark, ZuCatActivity::activityBookmarkB(*catalog)},
