@@ -84,7 +84,8 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
   log.debug("copyPhotoP\n\noriginal photo = %s", photo);
   const auto path = originalOf(photo);
   const bool isOnService = masterLink.href.in(photo) || copyMasterFrom.in(photo);
-  if (!path && !isOnService) co_return Outcome::error("originalNotFound");
+  if (Document::isDeleted(photo) || (!path && !isOnService))
+    co_return Outcome::error("originalNotFound");
 
   const std::string copyId = LkIdGenerator::uuidInLowercaseHex();
   const Table memberships = co_await membershipsP(catalog, photoId, copyId, albums.id);

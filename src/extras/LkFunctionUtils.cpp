@@ -6,23 +6,17 @@ namespace talvo {
 
 namespace {
 
-/// The key of the table of members that each object has. It is created when it is needed, even
-/// while the thread is ending.
-struct SingletonsKey final : ModuleState {
-  static PrivateKey& current() {
-    Ref<PrivateKey>& key = Universe::current().state<SingletonsKey>().key;
-    if (!key) key = LkPrivateKeys::makePrivateKey("LkFunctionUtils.singletons");
-    return *key;
-  }
+/// The key of the table of members that each object has.
+struct Singletons final : ModuleState {
   void releaseObjects() override { key = nullptr; }
-  Ref<PrivateKey> key;
+  Ref<PrivateKey> key = LkPrivateKeys::makePrivateKey("LkFunctionUtils.singletons");
 };
 
 }  // namespace
 
 Value LkFunctionUtils::detail::singletonOf(Closeable& object, const std::string& name,
                                            const std::function<Value()>& make) {
-  Value& singletons = SingletonsKey::current().in(object);
+  Value& singletons = Universe::current().state<Singletons>().key->in(object);
   if (singletons.isAbsent()) singletons = Table();
   // In a list, so that an absent value is remembered too.
   if (const Value& known = singletons.table()[name]; known.isTable()) return known.table()[1];

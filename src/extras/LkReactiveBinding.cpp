@@ -46,15 +46,9 @@ void LkReactiveBinding::follow(const Event& node) {
   node_ = node;
   auto setField = [this](const Value& next) { setPlain(next); };
   auto* behavior = dynamic_cast<BehaviorNode*>(node.get());
-  Event sink;
-  try {
-    sink = behavior ? Event(behavior->onDataB(setField)) : node->onDataE(setField);
-  } catch (...) {
-    if (node_ == node && !sink_) node_ = nullptr;  // it isn't bound
-    throw;
-  }
+  Event sink = behavior ? Event(behavior->onDataB(setField)) : node->onDataE(setField);
   sink->addCloseTarget(node.get());
-  if (node_ != node || sink_ || owner_.hasBeenOrWillBeClosed()) return sink->close();
+  if (node_ != node || sink_) return sink->close();
   sink_ = sink;
   owner_.addCloseTarget(sink.get());
 }

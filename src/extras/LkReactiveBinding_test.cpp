@@ -112,25 +112,6 @@ TEST_F(FieldBinding, endsWithItsObject) {
   }
 }
 
-TEST_F(FieldBinding, canBeBoundAgainAfterTheSetterHasFailed) {
-  VariableBehavior behavior = LkReactive::variableB("B1");
-  label->onText = [](const std::string&) { throw Error("no font"); };
-  EXPECT_THROW(label->setText(behavior), Error);
-  label->onText = nullptr;
-  label->setText(behavior);
-  behavior->set("B2");
-  EXPECT_EQ(label->text, "B2");
-}
-
-TEST_F(FieldBinding, endsWhenTheSetterClosesItsObject) {
-  VariableBehavior behavior = LkReactive::variableB("B1");
-  label->onText = [this](const std::string&) { label->close(); };
-  label->setText(behavior);
-  behavior->set("B2");
-  EXPECT_EQ(label->text, "B1");
-  EXPECT_TRUE(behavior->isDone());
-}
-
 TEST_F(FieldBinding, refusesWhatHasClosed) {
   auto closed = make<Label>();
   closed->close();

@@ -1,6 +1,5 @@
 #include "models/AlbumErrors.h"
 
-#include "models/OpenItem.h"
 #include "runtime/HxZString.h"
 
 namespace talvo {
@@ -11,17 +10,11 @@ using AlbumErrors::Generation;
 using HxZString::fromZString;
 
 void post(Generation generation, PendingError error, const char* code,
-          const std::string& albumTitle) {
+          const std::string& albumTitle = "") {
   if (generation == Generation::classic) return TalErrors::post(error);
   error.errorCode = code;
   error.albumTitle = albumTitle;
   TalvoErrors::post(error);
-}
-
-void postFailure(const Outcome& outcome, Generation generation, const PendingError& error,
-                 const char* code, const std::string& albumTitle = "") {
-  post(generation, OpenItem::errorFor(outcome, error),
-       OpenItem::isDeletion(outcome) ? "album_deleted_error" : code, albumTitle);
 }
 
 PendingError nameTakenError(const Value& name) {
@@ -36,7 +29,7 @@ PendingError nameTakenError(const Value& name) {
 AlbumErrors::Report AlbumErrors::postOnError(Generation generation, const PendingError& error,
                                              const char* code) {
   return [=](const Outcome& outcome) {
-    if (outcome.isError()) postFailure(outcome, generation, error, code);
+    if (outcome.isError()) post(generation, error, code);
   };
 }
 
@@ -47,7 +40,12 @@ AlbumErrors::Report AlbumErrors::reportIfError_rename(const std::string& name,
     if (outcome.message() == "NameExists")
       return post(generation, nameTakenError(outcome[1]), "rename_album_already_exists_error",
                   name);
-    postFailure(outcome, generation, renameError(), "rename_cant_rename_error", name);
+    post(
+        generation,
+        {.title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
+         .message = fromZString(
+             "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. Please check your network connection or try again later.")},
+        "rename_cant_rename_error", name);
   };
 }
 
@@ -57,7 +55,12 @@ AlbumErrors::Report AlbumErrors::reportIfError_createAlbum(const std::string& na
     if (outcome.message() == "NameExists")
       return post(Generation::newer, nameTakenError(name), "create_album_already_exists_error",
                   name);
-    postFailure(outcome, Generation::newer, createError(), "create_album_error", name);
+    post(
+        Generation::newer,
+        {.title = fromZString("$$$/CreateAlbum/Error/Title=Error"),
+         .message = fromZString(
+             "$$$/CreateAlbum/Error/Message=There was a problem creating the album. Please try again.")},
+        "create_album_error", name);
   };
 }
 
@@ -71,14 +74,19 @@ AlbumErrors::Report AlbumErrors::reportIfError_addAssets() {
 }
 
 AlbumErrors::Report AlbumErrors::reportIfError_enableSharing(Generation generation) {
-  return postOnError(generation, shareError(), "album_share_error");
+  return postOnError(
+      generation,
+      {.title = fromZString("$$$/AlbumShare/ShareError/Title=Couldn't Share Album"),
+       .message = fromZString(
+           "$$$/AlbumShare/ShareError/Message=Something went wrong when sharing this album. Please check your network connection, or try again later.")},
+      "album_share_error");
 }
 
 AlbumErrors::Report AlbumErrors::reportIfError_disableSharing(Generation generation) {
   return [generation](const Outcome& outcome) {
     if (!outcome.isError() || outcome.message() == "album is not shared") return;
-    postFailure(
-        outcome, generation,
+    post(
+        generation,
         {.title = fromZString("$$$/AlbumShare/UnshareError/Title=Couldn't Turn Off Album Sharing"),
          .message = fromZString(
              "$$$/AlbumShare/UnshareError/Message=Something went wrong when trying to turn off sharing for this album. Please check your network connection, or try again later.")},
@@ -94,34 +102,6 @@ AlbumErrors::Report AlbumErrors::reportIfError_changeSetting(Generation generati
        .message = fromZString(
            "$$$/AlbumShare/ToggleDownloadError/Message=Something went wrong when updating this shared album. Please check your network connection, or try again later.")},
       "");
-}
-
-PendingError AlbumErrors::createError() {
-  return {
-      .title = fromZString("$$$/CreateAlbum/Error/Title=Error"),
-      .message = fromZString(
-          "$$$/CreateAlbum/Error/Message=There was a problem creating the album. Please try again.")};
-}
-
-PendingError AlbumErrors::renameError() {
-  return {
-      .title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
-      .message = fromZString(
-          "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. Please check your network connection or try again later.")};
-}
-
-PendingError AlbumErrors::addError() {
-  return {
-      .title = fromZString("$$$/Album/AddPhotos/Error/Title=Add Photos Error"),
-      .message = fromZString(
-          "$$$/Album/AddPhotos/Error/Message=An error occurred while adding photos. Please try again.")};
-}
-
-PendingError AlbumErrors::shareError() {
-  return {
-      .title = fromZString("$$$/AlbumShare/ShareError/Title=Couldn't Share Album"),
-      .message = fromZString(
-          "$$$/AlbumShare/ShareError/Message=Something went wrong when sharing this album. Please check your network connection, or try again later.")};
 }
 
 }  // namespace talvo

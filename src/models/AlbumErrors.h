@@ -14,8 +14,6 @@ enum class Generation : uint8_t { classic, newer };
 // change of an album fails.
 
 using Report = std::function<void(const Outcome&)>;
-/// Returns a callback that posts `error`. If the album was deleted or the library has closed, it
-/// posts an error that says so.
 Report postOnError(Generation generation, const PendingError& error, const char* code);
 Report reportIfError_rename(const std::string& name, Generation generation);
 Report reportIfError_createAlbum(const std::string& name);
@@ -24,10 +22,5 @@ Report reportIfError_addAssets();
 Report reportIfError_enableSharing(Generation generation = Generation::newer);
 Report reportIfError_disableSharing(Generation generation);
 Report reportIfError_changeSetting(Generation generation);
-
-PendingError createError();
-PendingError renameError();
-PendingError addError();
-PendingError shareError();
 
 }  // namespace talvo::AlbumErrors

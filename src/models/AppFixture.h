@@ -105,11 +105,14 @@ struct AppFixture : SyncFixture {
       });
     }
     /// Returns the part of the value that has to be up to date: a grid only changes when its photos
-    /// do, and times only change every minute, as does the hash of a list that shows times.
+    /// do. Screens don't follow times, nor whether a photo can be edited or deleted.
     std::string news() const {
       const std::string all = text();
       if (all.starts_with("{listHash")) return all.substr(0, all.find(','));
-      return std::regex_replace(all, std::regex("(displayDate|timestamp|listHash) = [\\w ]+"), "");
+      return std::regex_replace(all,
+                                std::regex("(displayDate|timestamp|listHash|canDelete) = [\\w ]+|"
+                                           "canDevelop = \\{[^}]*\\}"),
+                                "");
     }
     /// Waits until the model's value contains the text. Fails the test if it never does.
     void shows(const std::string& wanted) const {

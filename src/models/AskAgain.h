@@ -3,7 +3,6 @@
 // Repeated requests for screens. An answer that only the service knows may have to wait until there
 // is a network.
 
-#include "core/HxUnknown.h"
 #include "reactive/HxTimer_promises.h"
 #include "reactive/LkReactivePromiseBridge.h"
 
@@ -22,17 +21,6 @@ inline Promise<Value> askAgainP(std::function<AnyPromise()> ask) {
 /// Like `askAgainP`, as a behaviour that is absent until `ask` succeeds.
 inline Behavior<Value> askAgainB(std::function<AnyPromise()> ask) {
   return LkReactivePromiseBridge::promiseToBehavior(askAgainP(std::move(ask)));
-}
-
-/// The result of `ask`, which is called again each time that `cause` changes. The previous result
-/// stays until the next one has arrived. Closing the behaviour closes `cause`.
-inline Behavior<Value> askWithEachB(const AnyBehavior& cause, std::function<AnyPromise()> ask) {
-  const Behavior<Value> answer(cause->closingMapSwitchB([ask = std::move(ask)](const Value&) {
-    return ask()->untilResolvedB({HxUnknown::value()});
-  }));
-  const Behavior<Value> shown = answer->filterB(&HxUnknown::isKnown);
-  (*shown).addCloseTarget(answer.get());
-  return shown;
 }
 
 }  // namespace talvo

@@ -31,15 +31,5 @@ TEST_F(AskAgainTest, GoesOnUntilThereIsAnAnswerOrTheScreenCloses) {
   EXPECT_EQ(shown->valueNow(), 8);
 }
 
-TEST_F(AskAgainTest, AsksWithEachChangeUntilTheScreenCloses) {
-  const Variable<int> cause(1);
-  const AnyBehavior shown = askWithEachB(cause, [this] { return answerP(); });
-  cause.set(2);
-  EXPECT_EQ(asked, 2);
-  shown->close();
-  cause.set(3);
-  EXPECT_EQ(asked, 2);
-}
-
 }  // namespace
 }  // namespace talvo

@@ -11,7 +11,6 @@
 //
 //   combineB(&shownOf, {{&Feed::rows, rows}, {&Feed::isRefreshing, refreshing}});
 
-#include "core/LkTableUtils.h"
 #include "reactive/LkReactive.h"
 
 namespace talvo {
@@ -52,13 +51,6 @@ BehaviorBy<F> combineB(F function,
         for (size_t i = 0; i < shows.size(); i++) shows[i](record, now[i]);
         return function(record);
       }));
-}
-
-/// Sets `shown` to `now`, unless both have the same content, and returns it. So the screens don't
-/// get the same content again.
-inline Value showIfNew(Value& shown, const Value& now) {
-  if (!LkTableUtils::deepEquals(shown, now)) shown = now;
-  return shown;
 }
 
 }  // namespace talvo

@@ -2,7 +2,6 @@
 
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatSharing.h"
-#include "models/OpenItem.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalPhotoActions.h"
 #include "runtime/HxZString.h"
@@ -17,17 +16,15 @@ using HxZString::fromZString;
 
 constexpr auto kNewer = AlbumErrors::Generation::newer;
 
-Promise<std::string> createP(Catalog& catalog, std::string name) {
+Promise<std::string> createP(Catalog& catalog, const std::string& name) {
   const std::string trimmed = LkStringUtils::trim(name);
-  if (trimmed.empty()) co_return Outcome::error("InvalidName");
-  co_return OpenItem::withoutItemP(catalog, ZuCatAlbums::createAlbumP(catalog, trimmed))
-      ->observeP(AlbumErrors::reportIfError_createAlbum(trimmed));
-}
-Promise<Table> addPhotosP(Catalog& catalog, const std::string& album, const Table& assetIds) {
-  return OpenItem::withoutItemP(catalog, ZuCatAlbums::addAssetsToAlbumP(catalog, album, assetIds));
+  const Promise<std::string> created = trimmed.empty()
+                                           ? Promise<std::string>(Outcome::error("InvalidName"))
+                                           : ZuCatAlbums::createAlbumP(catalog, trimmed);
+  return created->observeP(AlbumErrors::reportIfError_createAlbum(trimmed));
 }
 Promise<std::string> shareP(Catalog& catalog, const std::string& album) {
-  return OpenItem::withoutItemP(catalog, ZuCatSharing::shareAlbumP(catalog, album))
+  return ZuCatSharing::shareAlbumP(catalog, album)
       ->observeP(AlbumErrors::reportIfError_enableSharing());
 }
 
@@ -37,8 +34,8 @@ Running<std::string> createAndShareP(Catalog& catalog, std::string name, bool is
                                      Table assetIds) {
   const std::string album = co_await createP(catalog, name);
   if (!assetIds.empty())
-    static_cast<void>(co_await settled(
-        addPhotosP(catalog, album, assetIds)->observeP(AlbumErrors::reportIfError_addAssets())));
+    static_cast<void>(co_await settled(ZuCatAlbums::addAssetsToAlbumP(catalog, album, assetIds)
+                                           ->observeP(AlbumErrors::reportIfError_addAssets())));
   if (isShared) static_cast<void>(co_await settled(shareP(catalog, album)));
   co_return album;
 }
@@ -60,11 +57,10 @@ std::string nameForSharing(const Table& albums) {
 
 /// Shares photos as a new album, and resolves with its id. Stops at the first step that fails.
 Running<std::string> shareAsAlbumP(Catalog& catalog, Table assetIds) {
-  const std::string name =
-      nameForSharing(co_await OpenItem::withoutItemP(catalog, ZuCatAlbums::albumsP(catalog))
-                         ->observeP(AlbumErrors::reportIfError_createAlbum("")));
+  const std::string name = nameForSharing(
+      co_await ZuCatAlbums::albumsP(catalog)->observeP(AlbumErrors::reportIfError_createAlbum("")));
   const std::string album = co_await createP(catalog, name);
-  co_await addPhotosP(catalog, album, assetIds)
+  co_await ZuCatAlbums::addAssetsToAlbumP(catalog, album, assetIds)
       ->observeP(AlbumErrors::reportIfError_createAlbum(name));
   co_await shareP(catalog, album);
   co_return album;

@@ -40,6 +40,7 @@ TEST_F(DwLibraryTest, TellsWithACodeWhatFailed) {
   EXPECT_THAT(shown(errors),
               testing::AllOf(
                   testing::HasSubstr("create_album_already_exists_error"),
+                  testing::HasSubstr("errorCode = \"create_album_error"),
                   testing::HasSubstr(
                       "albumTitle = \"sweden\",errorCode = \"rename_album_already_exists_error")));
   for (const auto& model : {settings, errors, newer}) model->close();

@@ -19,8 +19,9 @@
 namespace talvo {
 namespace {
 
-/// Returns what a value shows, except for times that change every minute, and for what grids don't
-/// follow: the other fields of photos that still have the same place and shape.
+/// Returns what a value shows, except for times, and for what screens don't follow: whether a photo
+/// can be edited or deleted, whether an album that isn't shared allows downloads, and in grids, the
+/// other fields of photos that still have the same place and shape.
 std::string shownBy(const Value& value) {
   if (auto* image = value.as<LkImage>())
     return image->toText() + " " + HxDigest::digest(image->pixels().view(), "MD5").hex;
@@ -28,6 +29,8 @@ std::string shownBy(const Value& value) {
   const Table all = value.table();
   const std::regex left(all["aspectRatio"].isNumber()   ? "thumbnailMD5|favoritedCount|captureDate"
                         : all["activityData"].isTable() ? "listHash"
+                        : all["canCaption"].isTrue()    ? "canDevelop|canDelete"
+                        : all["albumId"].isText()       ? "allowDownloads"
                                                         : "displayDate|timestamp");
   std::string text = "{";
   for (auto [key, field] : all)
@@ -143,13 +146,13 @@ struct EveryScreen : RandomAppFixture {
     const auto epochs = screens.models->openModel("TalEpochModel.makeEpochModel");
     for (const char* event : {"signal", "scrollingStopped"}) epochs->postEvent(event);
     world.runFor(20);
-    const bool isOnline = screens.app->device.process->reachability().status() == "wifi";
     for (size_t i = 0; i < values.size(); i++) {
       const Opened& screen = screens.open[i];
-      // These are about a photo or track as it was when they were opened.
-      if (screen.name == "develop" || screen.name == "trackEditModel") continue;
-      // New ones can't ask for the people in the library.
-      if ((screen.name == "catalogInfo" || screen.name == "resolve") && !isOnline) continue;
+      // These show something as it was when they were opened, or ask a question.
+      if (contains(std::array{"develop", "trackEditModel", "trackSplitModel", "resolve",
+                              "catalogInfo", "TalAnalytics.makeAnalyticsModel"},
+                   screen.name))
+        continue;
       auto text = [](const AnyBehavior& value) {
         return value->isErrorNow() ? value->errorNow() : shownBy(value->valueNow());
       };

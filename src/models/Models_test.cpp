@@ -224,8 +224,8 @@ TEST_F(ModelsTest, OfAClosedLibrarySayWhatToDo) {
   world.runFor(1);
   ZuAccountService::setCurrentUser({});
   world.runFor(1);
-  std::string advice = "You have signed out. Please sign in and try again.";
-  auto expectAdvice = [&](const Ref<HxModelHandle>& model, const std::string& name) {
+  auto expectAdvice = [&](const Ref<HxModelHandle>& model, const std::string& name,
+                          const std::string& advice) {
     const AnyBehavior value = model->valueB();
     world.runFor(0.1);
     EXPECT_EQ(value->isErrorNow() ? value->errorNow() : "(no error)", advice) << name;
@@ -236,13 +236,11 @@ TEST_F(ModelsTest, OfAClosedLibrarySayWhatToDo) {
     EXPECT_FALSE(members["models"].table().empty());
     for (auto [name, described] : members["models"].table())
       expectAdvice(from->openModel(name.text(), examplesFor(described.table()[1].toText())),
-                   name.toText());
+                   name.toText(), "This library has been closed. Please open it again.");
   }
   for (const char* name : {"TalLibraryService.makeCatalogModel", "TalvoModels.makeLibraryModel"})
-    expectAdvice(models->openModel(name, {catalogId}), name);
-  ZuAccountService::setCurrentUser(ada.id);
-  advice = "This library has been closed. Please open it again.";
-  expectAdvice(library->openModel("allPhotos"), "allPhotos");
+    expectAdvice(models->openModel(name, {catalogId}), name,
+                 "You have signed out. Please sign in and try again.");
   for (const auto& model : {loupe, newer, library}) model->close();
   models->close();
   examples.clear();

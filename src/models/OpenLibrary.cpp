@@ -9,7 +9,6 @@
 #include "catalog/ZuCatUsers.h"
 #include "core/HxTimer.h"
 #include "core/LkLogging.h"
-#include "models/AskAgain.h"
 #include "models/Combine.h"
 #include "models/ImportUnknownOriginals.h"
 #include "models/TalAutoImport.h"
@@ -17,7 +16,6 @@
 #include "platform/HxPlatformInfo.h"
 #include "runtime/HxZString.h"
 #include "transfers/WompaMessages.h"
-#include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
 #include "util/LkSystemNotifications.h"
 
@@ -47,13 +45,11 @@ Behavior<bool> isDownloadingB(Catalog& catalog) {
       });
 }
 
-/// The list of users from the last sync. Before the first sync, the list is requested from the
-/// service.
-Behavior<std::optional<Table>> usersB(const Ref<Catalog>& catalog) {
-  return ZuCatUsers::catalogUsersB(*catalog)->closingMapSwitchB([catalog](const Value& synced) {
-    if (synced.isTable()) return LkReactive::constantB(synced);
-    return askAgainB([catalog] { return ZuCatUsers::catalogUsersP(*catalog); });
-  });
+/// "doesNotExist", "noAccess" or "forceUpdate"; absent if the user can open the library.
+Behavior<std::optional<std::string>> cantAccessReasonB(Catalog& catalog) {
+  const Behavior<Value, Value> access(ZuCatCatalog::canAccessB(catalog));
+  return access->closingMapB(
+      [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); });
 }
 
 Behavior<Table> libraryB(const Ref<Catalog>& catalog) {
@@ -75,7 +71,7 @@ Behavior<Table> libraryB(const Ref<Catalog>& catalog) {
        {&Source::isEmpty, ZuCatCollections::catalogIsEmptyB(*catalog)},
        {&Source::isDownloading, isDownloadingB(*catalog)},
        {&Source::cantAccessReason, cantAccessReasonB(*catalog)},
-       {&Source::users, usersB(catalog)}});
+       {&Source::users, ZuCatUsers::catalogUsersB(*catalog)}});
 }
 
 // Automatic import. Starts when the library opens, and again whenever there may be new photos.
@@ -105,18 +101,6 @@ void enableAutoImport(const Ref<Catalog>& catalog) {
 }
 
 }  // namespace
-
-Behavior<std::optional<std::string>> cantAccessReasonB(Catalog& catalog) {
-  const Behavior<Value, Value> access(ZuCatCatalog::canAccessB(catalog));
-  return access->closingMapB(
-      [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); });
-}
-
-bool isDeviceFull(const Catalog& catalog) {
-  constexpr uint64_t kLeast = 20 << 20;
-  const auto space = LkFileUtils::checkFreeSpaceAtPath(catalog.originalsFolderDocuments());
-  return space && space->free < kLeast;
-}
 
 OpenLibrary openLibrary(const std::string& libraryId) {
   if (!ZuAccountService::getCurrentUserId())
@@ -150,20 +134,23 @@ OpenLibrary openLibrary(const std::string& libraryId) {
 }
 
 void failOnceClosed(HxModel& model, const Ref<Catalog>& catalog) {
+  auto check = [catalog] {
+    if (catalog->hasBeenOrWillBeClosed())
+      throw Error(HxZString::fromZString(
+          "$$$/Library/Closed=This library has been closed. Please open it again."));
+  };
+  for (auto& [name, handler] : model.events)
+    handler = EventHandler(handler.usage, [check, handle = handler](Args arguments) {
+      check();
+      return handle(arguments);
+    });
   for (auto& [name, maker] : model.models)
-    maker = ModelMaker(maker.usage, [catalog, open = maker](Args arguments) {
-      if (catalog->hasBeenOrWillBeClosed()) throw Error(closedText());
+    maker = ModelMaker(maker.usage, [check, catalog, open = maker](Args arguments) {
+      check();
       ModelSource source = open(arguments);
       if (source.model) failOnceClosed(*source.model, catalog);
       return source;
     });
-}
-
-std::string closedText() {
-  return HxZString::fromZString(
-      ZuAccountService::getCurrentUserId()
-          ? "$$$/Library/Closed=This library has been closed. Please open it again."
-          : ZuAccountService::kSignedOut);
 }
 
 }  // namespace talvo

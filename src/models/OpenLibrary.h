@@ -16,7 +16,7 @@ struct OpenLibrary {
   ///   cantAccessReason  "doesNotExist", "noAccess" or "forceUpdate"; absent if it can be used. The
   ///                     app shows this in place of the library, whose photos may still be on this
   ///                     device for another user.
-  ///   sharedUserCount   the number of other users; absent until it is known
+  ///   sharedUserCount   the number of other users; absent before the first sync
   Ref<HxModel> model;
   Ref<Catalog> catalog;
 };
@@ -24,17 +24,9 @@ struct OpenLibrary {
 /// Opens a library. Raises an Error if nobody is signed in.
 OpenLibrary openLibrary(const std::string& libraryId);
 
-/// Makes all sub-models of a library's model, and theirs in turn, fail to open once the library has
-/// closed. The error is `closedText`. Signing out closes the library even while its model is open.
-/// Sub-models that are added to `model` later aren't included.
+/// Makes all events and sub-models of a library's model, and those of its sub-models, fail once the
+/// library has closed. Signing out closes it even while its model is open. Events and sub-models
+/// that are added to `model` later aren't included.
 void failOnceClosed(HxModel& model, const Ref<Catalog>& catalog);
-/// Returns the text that tells the user of a closed library what to do.
-std::string closedText();
-
-/// The reason why the user can't use the library, as in the field `cantAccessReason` of the model's
-/// value.
-Behavior<std::optional<std::string>> cantAccessReasonB(Catalog& catalog);
-/// Returns whether the device's disk is too full to download anything.
-bool isDeviceFull(const Catalog& catalog);
 
 }  // namespace talvo

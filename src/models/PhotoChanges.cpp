@@ -44,7 +44,7 @@ void reportRefusal(size_t requested, const Outcome& outcome) {
 }  // namespace
 
 Running<void> PhotoChanges::deleteP(Catalog& catalog, const Table& assetIds) {
-  return OpenItem::withoutItemP(catalog, ZuCatDeletion::deletePhotosP(catalog, assetIds))
+  return ZuCatDeletion::deletePhotosP(catalog, assetIds)
       ->observeP([requested = assetIds.length()](const Outcome& outcome) {
         if (outcome.isError()) reportRefusal(requested, outcome);
       });
@@ -58,13 +58,7 @@ PendingError PhotoChanges::saveError() {
 }
 
 void PhotoChanges::reportIfUnsaved(const Outcome& outcome) {
-  if (outcome.isError()) TalErrors::post(OpenItem::errorFor(outcome, saveError()));
-}
-
-PendingError PhotoChanges::copyError() {
-  return {.title = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
-          .message = fromZString(
-              "$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed to duplicate photo.")};
+  if (outcome.isError()) TalErrors::post(saveError());
 }
 
 Running<std::string> PhotoChanges::copyP(Catalog& catalog, std::string assetId,
@@ -75,11 +69,10 @@ Running<std::string> PhotoChanges::copyP(Catalog& catalog, std::string assetId,
                                      albumId ? Albums::only(*albumId) : Albums::all());
 }
 
-void PhotoChanges::addToggleFavoriteEvent(ModelMembers& model, const OpenItem& photo) {
-  model.onEvent("toggleFavorite", "adds it to your favourites, or removes it", [photo] {
-    return photo
-        .changeP([&] { return ZuCatFavorites::toggleMyFavorite(*photo.catalog(), photo.id()); })
-        ->observeP(&reportIfUnsaved);
+void PhotoChanges::addToggleFavoriteEvent(ModelMembers& model, const Ref<Catalog>& catalog,
+                                          const std::string& assetId) {
+  model.onEvent("toggleFavorite", "adds it to your favourites, or removes it", [=] {
+    return ZuCatFavorites::toggleMyFavorite(*catalog, assetId)->observeP(&reportIfUnsaved);
   });
 }
 

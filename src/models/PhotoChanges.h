@@ -1,8 +1,9 @@
 #pragma once
 
-// Changes of photos that several screens offer, and the errors that the user sees if one fails.
+// Changes of photos that several screens offer, and what the user is told if one fails.
 
-#include "models/OpenItem.h"
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatalogService.h"
 
 namespace talvo::PhotoChanges {
 
@@ -14,21 +15,12 @@ Running<std::string> copyP(Catalog& catalog, std::string assetId,
                            std::optional<std::string> albumId);
 
 /// Adds the event "toggleFavorite" to the model of a photo.
-void addToggleFavoriteEvent(ModelMembers& model, const OpenItem& photo);
+void addToggleFavoriteEvent(ModelMembers& model, const Ref<Catalog>& catalog,
+                            const std::string& assetId);
 
 /// The error that the user sees if a change can't be saved on this device.
 PendingError saveError();
-/// The error that the user sees if a photo can't be copied.
-PendingError copyError();
-/// Returns a callback for `observeP`: if the change has failed, tells the user that the photo was
-/// deleted, or posts `error` if that isn't the reason.
-inline auto postOnError(const PendingError& error) {
-  return [error](const Outcome& outcome) {
-    if (outcome.isError()) TalErrors::post(OpenItem::errorFor(outcome, error));
-  };
-}
-/// A callback for `observeP`: if the change has failed, tells the user that it wasn't saved, or
-/// that the photo was deleted.
+/// A callback for `observeP`, which posts `saveError` if the change has failed.
 void reportIfUnsaved(const Outcome& outcome);
 
 }  // namespace talvo::PhotoChanges

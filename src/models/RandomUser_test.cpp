@@ -158,12 +158,7 @@ struct RandomUser : RandomAppFixture {
     try {
       Promise<void> work = event(values);
       if (!work) return;
-      const std::string photo = name == "resolveConflict" ? values[0].toText() : screen.photo;
-      work->observeP([this, caption, number, photo](const Outcome& outcome) {
-            // The user may also have opened a photo's screen with the id of an album.
-            if (outcome.toText().find("This photo was deleted") != std::string::npos &&
-                contains(photos, photo))
-              EXPECT_TRUE(deleted.contains(photo)) << number << ": " << photo << " is still there";
+      work->observeP([this, caption, number](const Outcome& outcome) {
             if (!outcome.isData())
               told += "  act " + std::to_string(number) +
                       " fails: " + outcome.toText().substr(0, 200) + "\n";

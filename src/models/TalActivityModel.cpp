@@ -4,13 +4,11 @@
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxTimer.h"
-#include "core/HxUnknown.h"
 #include "core/LkLogging.h"
 #include "models/AssetList.h"
 #include "models/Combine.h"
 #include "models/TalActivityModelStrings.h"
 #include "models/TalRelativeDates.h"
-#include "reactive/LkReactivePromiseBridge.h"
 #include "util/HxDigest.h"
 #include "util/LkPrefs.h"
 
@@ -21,7 +19,6 @@ namespace {
 /// Whether a sync is running that the feed has started. The badge waits for its end, too.
 struct Refreshing {
   Variable<bool> now{false};
-  HxTimer::Alarm end;
 };
 
 /// For this number of seconds, an empty feed may still be loading.
@@ -113,8 +110,7 @@ void refresh(Catalog& catalog) {
   log.debug("activity: syncNowP started");
   const Variable<bool> refreshing = catalog.state<Refreshing>().now;
   refreshing.set(true);
-  catalog.state<Refreshing>().end =
-      HxTimer::alarmAfter(kLongestRefresh, [refreshing] { refreshing.set(false); });
+  HxTimer::afterDelayDo(kLongestRefresh, [refreshing] { refreshing.set(false); });
   ZuCatSyncStatus::syncNowP(catalog)
       ->observeP([refreshing, &log](const Outcome& outcome) {
         log.debug("activity: syncNowP stopped with status, data %s", outcome.toText());
@@ -133,22 +129,12 @@ void resetBookmarkIfWanted(Catalog& catalog) {
   ZuCatActivity::setActivityBookmarkP(catalog, "");
 }
 
-/// Marks the item with this bookmark and all older ones as seen. Newer ones stay as they are.
-Running<void> markAsViewedP(Catalog& catalog, std::string bookmark) {
-  // Another device may have marked a newer item since the profile was fetched.
-  (void)co_await settled(catalog.zuUser().refreshP());
-  const Value latest = co_await LkReactivePromiseBridge::behaviorToPromise(
-      ZuCatActivity::activityBookmarkB(catalog), &HxUnknown::isKnown);
-  if (!latest.isText() || latest.text() < bookmark)
-    co_await ZuCatActivity::setActivityBookmarkP(catalog, bookmark);
-}
-
-/// Returns the number of items after the one with this bookmark; without a bookmark, the number of
-/// all items.
-Value badgeOf(const Value& bookmark, const Value& items) {
+/// Returns the number of items after the one with this bookmark. The marked item itself may have
+/// become another one, with more photos.
+Value badgeOf(std::string_view bookmark, const Table& items) {
   size_t count = 0;
-  for (const Value& item : items.table().items())
-    if (!bookmark.isText() || item.table()["bookmark"].toText() > bookmark.text()) count++;
+  for (const Value& item : items.items())
+    if (item.table()["bookmark"].toText() > bookmark) count++;
   return count == 0 ? Value() : Value(std::to_string(count));
 }
 
@@ -161,36 +147,31 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
   // All items that were ever shown, by id. The user may tap an item that is no longer in the feed.
   auto seen = std::make_shared<std::map<std::string, Table, std::less<>>>();
   const Variable<bool> refreshing = catalog->state<Refreshing>().now;
-  // The rows don't change during a sync.
+  // The rows don't change during a sync. At its end they say anew how long ago they were.
   struct Source {
     Value items;
     bool isRefreshing;
-    Value minute;  // changes every minute, since rows say how long ago they were
   };
   auto rows = combineB(
       [seen, shown = Value()](const Source& now) mutable {
-        if (now.isRefreshing) return shown;
         for (const Value& item : now.items.tableOrEmpty().items())
           (*seen)[item.table()["id"].toText()] = item.table();
-        return showIfNew(shown, rowsOf(now.items));
+        if (!now.isRefreshing) shown = rowsOf(now.items);
+        return shown;
       },
-      {{&Source::items, items->relayB()},
-       {&Source::isRefreshing, refreshing->relayB()},
-       {&Source::minute, TalRelativeDates::minuteB()}});
+      {{&Source::items, items->relayB()}, {&Source::isRefreshing, refreshing->relayB()}});
   auto model = make<HxModel>(combineB(&feedOf, {{&Feed::rows, rows},
                                                 {&Feed::isRefreshing, refreshing->relayB()},
                                                 {&Feed::isOldEnough, isOldEnoughB()}}));
   model->addCloseAction([items] { items->close(); });
   model->onEvent("refresh", "syncs the library now", [catalog] { refresh(*catalog); });
-  auto viewed = std::make_shared<std::string>();  // the latest bookmark that was marked here
   model->onEvent("markAsViewed(itemId)", "marks this and all older items as seen, on all devices",
                  [=](std::string_view itemId) {
                    auto item = seen->find(itemId);
                    if (item == seen->end() || !item->second["bookmark"].isText())
                      return Running<void>(Outcome::data(true));
-                   // A newer item may still be on its way to the service.
-                   *viewed = std::max(*viewed, item->second["bookmark"].toText());
-                   return markAsViewedP(*catalog, *viewed);
+                   return ZuCatActivity::setActivityBookmarkP(*catalog,
+                                                              item->second["bookmark"].text());
                  });
   model->onOpen("activityCollectionInfo(itemId)", "the photos of an item",
                 [=](std::string itemId) { return photosB(catalog, items, itemId); });
@@ -205,8 +186,9 @@ Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Ref<Catalog>& catalo
   return make<HxModel>(combineB(
       [shown = Value()](const Source& now) mutable {
         const bool isSettled = now.isOldEnough && !now.isRefreshing;
-        if (isSettled && now.items.isTable() && HxUnknown::isKnown(now.bookmark))
-          shown = badgeOf(now.bookmark, now.items);
+        // There is no bookmark, and no badge, until the user has looked at the feed once.
+        if (isSettled && now.items.isTable() && now.bookmark.isText())
+          shown = badgeOf(now.bookmark.text(), now.items.table());
         return shown;
       },
       {{&Source::bookmark, ZuCatActivity::activityBookmarkB(*catalog)},

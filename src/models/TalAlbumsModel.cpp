@@ -11,6 +11,7 @@
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxUnknown.h"
 #include "documents/AssetFields.h"
+#include "documents/UserFields.h"
 #include "kernel/NyConfiguration.h"
 #include "kernel/NyUri.h"
 #include "media/HxZuRenditionServer.h"
@@ -18,7 +19,6 @@
 #include "models/PhotoChanges.h"
 #include "models/TableView.h"
 #include "models/TalOneUpViewModel.h"
-#include "models/TalStatusModel.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkStringUtils.h"
@@ -42,38 +42,27 @@ ModelSource changeModel(const Running<>& change) {
 }
 
 /// Runs an operation that names an album. At its end, the model's value has `AlbumId`, or `Error`:
-/// "InvalidName", "NameExists" or a message for the user.
+/// "InvalidName", or "NameExists" for any other failure.
 template <class F>
-ModelSource nameOperation(const std::string& name, const PendingError& otherwise, F change) {
-  const std::string trimmed = LkStringUtils::trim(name);
+ModelSource nameOperation(const Value& name, F change) {
+  const std::string trimmed = LkStringUtils::trim(name.textOrEmpty());
   if (trimmed.empty()) return LkReactive::constantB({Table{{"Error", "InvalidName"}}});
-  return changeModel(change(trimmed)->mapP([otherwise](const Outcome& outcome) {
-    if (outcome.isData()) return Outcome::data(Table{{"AlbumId", outcome[0]}});
-    const bool isTaken = outcome.message() == "NameExists";
-    return Outcome::data(
-        Table{{"Error", isTaken ? "NameExists" : OpenItem::errorFor(outcome, otherwise).message}});
+  return changeModel(change(trimmed)->mapP([](const Outcome& outcome) {
+    return Outcome::data(outcome.isData() ? Table{{"AlbumId", outcome[0]}}
+                                          : Table{{"Error", "NameExists"}});
   }));
 }
 
 void addRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "renames an album",
-               [catalog](std::string albumId, std::string name) {
-                 return nameOperation(name, AlbumErrors::renameError(), [&](const auto& trimmed) {
-                   return OpenItem::album(catalog, albumId).changeP([&] {
-                     return ZuCatAlbums::renameAlbumP(*catalog, albumId, trimmed);
-                   });
+               [catalog](std::string albumId, const Value& name) {
+                 return nameOperation(name, [&](const auto& trimmed) {
+                   return ZuCatAlbums::renameAlbumP(*catalog, albumId, trimmed);
                  });
                });
   model.onOpen(
       "deleteAlbum(albumId)", "deletes an album, not its photos, and waits until that is done",
       [catalog](std::string albumId) { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); });
-}
-
-Promise<Table> addAssetsP(const Ref<Catalog>& catalog, std::string_view albumId,
-                          const Table& assetIds) {
-  return OpenItem::album(catalog, albumId).changeP([&] {
-    return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds);
-  });
 }
 
 void addPhotoOperations(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
@@ -85,9 +74,10 @@ void addPhotoOperations(ModelMembers& model, const Ref<Catalog>& catalog, Genera
       "albumDetailViewAddToAlbum(albumId, assetIds)",
       "adds photos to an album, and returns \"Success\" or \"Error\"",
       [catalog](std::string albumId, Table ids) {
-        return changeModel(addAssetsP(catalog, albumId, ids)->mapP([](const Outcome& outcome) {
-          return Outcome::data(outcome.isData() ? "Success" : "Error");
-        }));
+        return changeModel(ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
+                               ->mapP([](const Outcome& outcome) {
+                                 return Outcome::data(outcome.isData() ? "Success" : "Error");
+                               }));
       });
   model.onOpen("albumSharingViewModel(albumId)",
                "an album's settings: its name, web link and deletion", [=](std::string albumId) {
@@ -156,10 +146,8 @@ Ref<HxModel> cellModel(const Ref<Catalog>& catalog, const std::string& albumId) 
 
 Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId,
                          Generation generation) {
-  const OpenItem album = OpenItem::album(catalog, albumId);
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"id", albumId},
-                               {"deletedMessage", album.deletedMessageB()},
                                {"title", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
                                {"coverImage", coverB(catalog, albumId, {})},
                                {"coverImageFinalSize", coverSizeB(catalog, albumId)},
@@ -171,15 +159,13 @@ Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId
                   return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, {}, albumId);
                 });
   model->onOpen("setCoverImage(assetId)", "makes one of its photos the album's cover",
-                [=](const std::string& assetId) -> Running<void> {
-                  return album.changeP(
-                      [&] { return ZuCatAlbums::setAlbumCoverImageP(*catalog, albumId, assetId); });
+                [=](const std::string& assetId) {
+                  return ZuCatAlbums::setAlbumCoverImageP(*catalog, albumId, assetId);
                 });
   model->onEvent(
       "removeFromAlbum(assetIds)", "removes photos from the album; they stay in the library",
       [=](const Table& ids) {
-        return album
-            .changeP([&] { return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, albumId, ids); })
+        return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, albumId, ids)
             ->observeP(postOnError(
                 generation,
                 {.title = fromZString("$$$/Album/RemovePhotos/Error/Title=Remove Photos Error"),
@@ -213,7 +199,6 @@ std::string galleryHost() {
 struct Settings {
   Value name, isShared;
   bool allowsDownloads;
-  Value linkMessage, deletedMessage;
 };
 
 Table sharingRows(const Settings& album) {
@@ -224,7 +209,6 @@ Table sharingRows(const Settings& album) {
              {"valueKey", "share"},
              {"state", isShared},
              {"action", "toggleSharingEnabled:"},
-             {"event", "setSharingEnabled"},
              {"analytics", Table{{"on", analyticsOf("Album Settings: Main Web Sharing On")},
                                  {"off", analyticsOf("Album Settings: Main Web Sharing Off")}}}}});
   if (!isShared) return rows;
@@ -246,15 +230,11 @@ Table sharingRows(const Settings& album) {
 }
 
 Table settingsOf(const Settings& album) {
-  if (album.deletedMessage.isText())
-    return {{"disallowCancel", true},
-            {"sections", Table::list({TableView::section({}, {}, album.deletedMessage)})}};
   const Table name{
       {"title", fromZString("$$$/AlbumInfo/SectionHeader/Name=Name")},
       {"rows", Table::list({Table{{"cellType", "textField"}, {"initialValue", album.name}}})}};
   const Table sharing{{"title", fromZString("$$$/AlbumInfo/SectionHeader/WebSharing=Web Sharing")},
-                      {"rows", sharingRows(album)},
-                      {"footer", album.linkMessage}};
+                      {"rows", sharingRows(album)}};
   const Table deletion{
       {"rows",
        Table::list({Table{{"title", fromZString("$$$/AlbumInfo/DeleteThisAlbum=Delete this Album")},
@@ -271,37 +251,33 @@ Table settingsOf(const Settings& album) {
 Promise<Table> sharingInfoP(Catalog& catalog, std::string albumId) {
   const Value url =
       co_await ZuCatSharing::sharedAlbumUrlP(catalog, albumId, ZuCatSharing::Link::onceThere);
-  const std::string name = co_await LkReactivePromiseBridge::behaviorToPromise(
-      catalog.zuUser().firstNameB(), [](std::string_view known) { return known != "(unknown)"; });
+  const Value profile = co_await catalog.zuUser().userInfoP();
+  const Table user = profile.tableOrEmpty();
   co_return Table{
       {"sharedAlbumUrl", url},
       {"emailBodyText",
        fromZString(
            "$$$/AlbumShare/EmailMessageBody=<html><body>Hi,<br/><br/>I^}ve got some photos I really want you to see, so I^}ve shared a Zorva Talvo web gallery with you. Click <a href='^1'>here</a> to take a look!<br/><br/>^2</body></html>",
-           LkStringUtils::escapeHtmlAttribute(url), LkStringUtils::escapeHtml(name))}};
+           LkStringUtils::escapeHtmlAttribute(url),
+           LkStringUtils::escapeHtml(UserFields::firstName.in(user).value_or("")))}};
 }
 
-void addSharing(ModelMembers& model, const OpenItem& album, Generation generation) {
-  const Ref<Catalog> catalog = album.catalog();
-  const std::string albumId = album.id();
-  model.onEvent("setSharingEnabled(isShared)", "starts or stops sharing the album by a web link",
-                [=](bool isShared) {
-                  if (isShared)
-                    return Promise<void>(
-                        album.changeP([&] { return ZuCatSharing::shareAlbumP(*catalog, albumId); })
-                            ->observeP(AlbumErrors::reportIfError_enableSharing(generation))
-                            ->mapDataP([] {}));
-                  return Promise<void>(
-                      album.useP([&] { return ZuCatSharing::unshareAlbumP(*catalog, albumId); })
-                          ->observeP(AlbumErrors::reportIfError_disableSharing(generation)));
-                });
+void addSharing(ModelMembers& model, const Ref<Catalog>& catalog, const std::string& albumId,
+                Generation generation) {
+  model.onEvent(
+      "setSharingEnabled(isShared)", "starts or stops sharing the album by a web link",
+      [=](bool isShared) {
+        if (isShared)
+          return Promise<void>(ZuCatSharing::shareAlbumP(*catalog, albumId)
+                                   ->observeP(AlbumErrors::reportIfError_enableSharing(generation))
+                                   ->mapDataP([] {}));
+        return Promise<void>(ZuCatSharing::unshareAlbumP(*catalog, albumId)
+                                 ->observeP(AlbumErrors::reportIfError_disableSharing(generation)));
+      });
   model.onEvent(
       "setAllowDownloads(isAllowed)",
-      "sets whether people with the web link may download the photos", [=](bool isAllowed) {
-        return album
-            .changeP([&] {
-              return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed);
-            })
+      "sets whether people with the web link may download the photos", [=](const Value& isAllowed) {
+        return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed.isTrue())
             ->observeP(AlbumErrors::reportIfError_changeSetting(generation));
       });
   model.onOpen("shareAlbumUrl", "returns the album's web link, as soon as it has one", [=] {
@@ -315,31 +291,15 @@ void addSharing(ModelMembers& model, const OpenItem& album, Generation generatio
 
 }  // namespace
 
-Behavior<std::optional<std::string>> TalAlbumsModel::linkMessageB(Catalog& catalog,
-                                                                  const std::string& albumId) {
-  struct Link {
-    bool isShared;
-    Value url, connection, problem;
-  };
-  return combineB(
-      [](const Link& now) -> Value {
-        const bool isOffline =
-            now.connection == "unreachable" || now.connection == "interventionRequired";
-        if (!now.isShared || now.url.isText()) return {};
-        if (!isOffline) return now.problem;
-        return fromZString(
-            "$$$/AlbumShare/LinkWaits/Message=Waiting for a network connection. The album gets its web link as soon as there is one.");
-      },
-      {{&Link::isShared, ZuCatSharing::isAlbumSharedB(catalog, albumId)},
-       {&Link::url, ZuCatSharing::sharedAlbumUrlB(catalog, albumId)},
-       {&Link::connection, catalog.zuHostIsReachableB()->relayB()},
-       {&Link::problem, TalStatusModel::problemB(Ref(&catalog))}});
-}
-
 Promise<Table> TalAlbumsModel::addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId,
                                            const Table& assetIds, Generation generation) {
-  return addAssetsP(catalog, albumId, assetIds)
-      ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
+  return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds)
+      ->observeP(postOnError(
+          generation,
+          {.title = fromZString("$$$/Album/AddPhotos/Error/Title=Add Photos Error"),
+           .message = fromZString(
+               "$$$/Album/AddPhotos/Error/Message=An error occurred while adding photos. Please try again.")},
+          "album_import_error"));
 }
 
 Behavior<Table> TalAlbumsModel::albumNamesB(Catalog& catalog) {
@@ -354,10 +314,9 @@ void TalAlbumsModel::addAlbumOperations(ModelMembers& model, const Ref<Catalog>&
                                         Generation generation) {
   addRenameAndDelete(model, catalog);
   addPhotoOperations(model, catalog, generation);
-  model.onOpen("createAlbum(name)", "creates an album", [catalog](std::string name) {
-    return nameOperation(name, AlbumErrors::createError(), [&](const auto& trimmed) {
-      return ZuCatAlbums::createAlbumP(*catalog, trimmed);
-    });
+  model.onOpen("createAlbum(name)", "creates an album", [catalog](const Value& name) {
+    return nameOperation(
+        name, [&](const auto& trimmed) { return ZuCatAlbums::createAlbumP(*catalog, trimmed); });
   });
   model.onOpen("albumDetailViewModelForAlbumId(albumId)", "an album, with its title and cover",
                [=](std::string albumId) { return detailModel(catalog, albumId, generation); });
@@ -365,8 +324,7 @@ void TalAlbumsModel::addAlbumOperations(ModelMembers& model, const Ref<Catalog>&
                [catalog](std::string albumId) { return cellModel(catalog, albumId); });
   model.onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
                 [=](std::string_view albumId) {
-                  return OpenItem::album(catalog, albumId)
-                      .useP([&] { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); })
+                  return ZuCatAlbums::deleteAlbumP(*catalog, albumId)
                       ->observeP(postOnError(generation, PhotoChanges::saveError(), ""));
                 });
 }
@@ -383,40 +341,28 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Ref<Catalog>& catalog,
 Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog,
                                                          const std::string& albumId,
                                                          Generation generation) {
-  const OpenItem album = OpenItem::album(catalog, albumId);
-  const auto lastName = std::make_shared<std::string>();
   auto model = make<HxModel>(combineB(
       [=](const Settings& now) {
-        if (now.name.isText()) *lastName = now.name.toText();
         if (generation == Generation::classic) return settingsOf(now);
         return Table{{"name", now.name},
                      {"shared", now.isShared},
                      {"allowDownloads", now.allowsDownloads},
-                     {"albumId", albumId},
-                     {"linkMessage", now.linkMessage},
-                     {"deletedMessage", now.deletedMessage}};
+                     {"albumId", albumId}};
       },
       {{&Settings::name, ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
        {&Settings::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
+       // While the album has no web link, the last known choice stays.
        {&Settings::allowsDownloads,
-        ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)},
-       {&Settings::linkMessage, linkMessageB(*catalog, albumId)},
-       {&Settings::deletedMessage, album.deletedMessageB()}}));
+        ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)
+            ->filterB([](const Value& choice) { return !choice.isAbsent(); }, {false})}}));
   addRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "renames the album", [=](std::string_view text) {
     const std::string name = LkStringUtils::trim(text);
     if (name.empty()) return Promise<void>(Outcome::data(true));
-    return Promise<void>(
-        album.changeP([&] { return ZuCatAlbums::renameAlbumP(*catalog, albumId, name); })
-            ->observeP([=](const Outcome& outcome) {
-              // Screens also send the unchanged name when they close because the album was deleted
-              // or the user has signed out.
-              const bool isOver = OpenItem::isDeletion(outcome) || OpenItem::isClosing(outcome);
-              if (isOver && name == *lastName) return;
-              AlbumErrors::reportIfError_rename(name, generation)(outcome);
-            }));
+    return Promise<void>(ZuCatAlbums::renameAlbumP(*catalog, albumId, name)
+                             ->observeP(AlbumErrors::reportIfError_rename(name, generation)));
   });
-  addSharing(*model, album, generation);
+  addSharing(*model, catalog, albumId, generation);
   if (generation == Generation::newer)
     model->onOpen("TEMP_extendedModel(function)",
                   "returns these settings as changed by a function of the app",

@@ -17,8 +17,7 @@ Ref<HxModel> makeAlbumsViewModel(const Ref<Catalog>& catalog,
                                  Generation generation = Generation::classic);
 
 /// The settings of one album. The value describes a table (TableView.h), and also has `albumName`.
-/// For the newer screens, it has `name`, `shared`, `allowDownloads`, `albumId`, `linkMessage` (see
-/// `linkMessageB`) and `deletedMessage` (see OpenItem.h) instead.
+/// For the newer screens, it has `name`, `shared`, `allowDownloads` and `albumId` instead.
 Ref<HxModel> makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog, const std::string& albumId,
                                          Generation generation = Generation::classic);
 
@@ -28,10 +27,6 @@ void addAlbumOperations(ModelMembers& model, const Ref<Catalog>& catalog, Genera
 /// Adds photos to an album, and tells the user if that fails.
 Promise<Table> addToAlbumP(const Ref<Catalog>& catalog, std::string_view albumId,
                            const Table& assetIds, Generation generation = Generation::classic);
-
-/// Tells the user what the web link of a shared album waits for, such as a network connection.
-/// Absent if the album has a link or isn't shared, or if nothing prevents the library's sync.
-Behavior<std::optional<std::string>> linkMessageB(Catalog& catalog, const std::string& albumId);
 
 /// The names of all albums.
 Behavior<Table> albumNamesB(Catalog& catalog);

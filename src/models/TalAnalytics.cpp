@@ -87,15 +87,8 @@ Ref<HxModel> TalAnalytics::makeAnalyticsModel() {
   auto model = make<HxModel>(
       ZuAccountService::currentUserB()->closingMapSwitchB([](std::optional<Ref<ZuUser>> user) {
         HxAnalyticsService::enableTracking(false);  // until this user is known to allow it
-        if (!user) return LkReactive::constantB(false);
-        struct Source {
-          bool mustAsk;
-          Value choice;  // which may be made now, here or on another device
-        };
-        return combineB([](const Source& now) { return now.mustAsk && now.choice.isAbsent(); },
-                        {{&Source::mustAsk,
-                          LkReactivePromiseBridge::promiseToBehavior(mustAskP(*user), {false})},
-                         {&Source::choice, TalAnalytics::choiceB(**user)}});
+        return user ? LkReactivePromiseBridge::promiseToBehavior(mustAskP(*user), {false})
+                    : LkReactive::constantB(false);
       }));
   model->onEvent("userOptIn(isAllowed)", "sets whether usage data may be sent", [](bool isAllowed) {
     if (auto userId = ZuAccountService::getCurrentUserId())

@@ -8,7 +8,8 @@
 
 namespace talvo::TalAnalytics {
 
-/// Returns a model whose value is true if the host has to ask the user for permission.
+/// Returns a model whose value is true if the host has to ask the user for permission. It doesn't
+/// change when the user answers.
 Ref<HxModel> makeAnalyticsModel();
 
 /// Reports that a screen is shown. `channel` names the part of the app, `appState` the screen, and

@@ -1,6 +1,5 @@
 #include "models/TalComments.h"
 
-#include "bridge/PendingErrors.h"
 #include "catalog/ZuCatComments.h"
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatSharing.h"
@@ -37,7 +36,6 @@ std::string titleOf(const Table& group) {
 
 struct Comments {
   Value groups, ownerId, userId;
-  Value minute;  // changes every minute, since comments say how old they are
 };
 Value sectionsOf(const Comments& now) {
   if (!now.groups.isTable()) return {};
@@ -82,12 +80,6 @@ Value namesOf(const Favorites& now) {
   return names;
 }
 
-PendingError commentError() {
-  return {.title = fromZString("$$$/Comments/Error/Title=Comments Error"),
-          .message = fromZString(
-              "$$$/Comments/Error/Message=Your comment could not be saved. Please try again.")};
-}
-
 }  // namespace
 
 Behavior<std::optional<int64_t>, std::optional<int64_t>> TalComments::numberOfCommentsB(
@@ -123,43 +115,34 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
                                     const std::optional<std::string>& albumId) {
   const std::string userId = catalog->zuUserId();
   auto comments = combineB(
-      [shown = Value()](const Comments& now) mutable { return showIfNew(shown, sectionsOf(now)); },
-      {{&Comments::groups,
-        ZuCatComments::getCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId))},
-       {&Comments::ownerId, ZuCatUsers::catalogOwnerIdB(*catalog)},
-       {&Comments::userId, userId},
-       {&Comments::minute, TalRelativeDates::minuteB()}});
+      &sectionsOf, {{&Comments::groups,
+                     ZuCatComments::getCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId))},
+                    {&Comments::ownerId, ZuCatUsers::catalogOwnerIdB(*catalog)},
+                    {&Comments::userId, userId}});
   auto names =
       combineB(&namesOf, {{&Favorites::ids, ZuCatFavorites::favoritedByB(*catalog, assetId)},
                           {&Favorites::users, ZuCatUsers::catalogUsersB(*catalog)},
                           {&Favorites::userId, userId}});
-  const OpenItem photo = OpenItem::photo(catalog, assetId);
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"deletedMessage", photo.deletedMessageB()},
-            {"comments", comments},
+      Table{{"comments", comments},
             {"favoriteUserNames", names},
             {"preview", HxZuRenditionServer::of(*catalog).previewB(assetId)},
             {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
             {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
             {"displayFavoriteCount", displayFavoriteCountB(*catalog, assetId)},
             {"canAddComments",
-             photo.untilDeletedB(
-                 albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true),
-                 /*afterwards=*/false)}}));
+             albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true)}}));
   model->onEvent("addComment(text, albumId)", "adds a comment to the photo",
                  [=](std::string_view text, std::optional<std::string> into) {
-                   return photo
-                       .changeP([&] {
-                         return ZuCatComments::addCommentP(
-                             *catalog, into ? *into : albumId.value_or(""), assetId, text);
-                       })
-                       ->observeP(PhotoChanges::postOnError(commentError()));
+                   return ZuCatComments::addCommentP(*catalog, into ? *into : albumId.value_or(""),
+                                                     assetId, text)
+                       ->observeP(&PhotoChanges::reportIfUnsaved);
                  });
   model->onEvent("deleteComment(commentId)", "deletes a comment", [=](std::string_view commentId) {
-    return photo.useP([&] { return ZuCatComments::deleteCommentP(*catalog, commentId); })
-        ->observeP(PhotoChanges::postOnError(commentError()));
+    return ZuCatComments::deleteCommentP(*catalog, commentId)
+        ->observeP(&PhotoChanges::reportIfUnsaved);
   });
-  PhotoChanges::addToggleFavoriteEvent(*model, photo);
+  PhotoChanges::addToggleFavoriteEvent(*model, catalog, assetId);
   return model;
 }
 

@@ -13,7 +13,6 @@ namespace talvo::TalComments {
 ///                      `displayDate`, `authorTitle` and `canDelete`
 ///   favoriteUserNames  who likes the photo, "You" first
 ///   preview, isMyFavorite, favoriteCount, displayFavoriteCount, canAddComments
-///   deletedMessage     see OpenItem.h
 Ref<HxModel> makeModel(const Ref<Catalog>& catalog, const std::string& assetId,
                        const std::optional<std::string>& albumId);
 

@@ -52,7 +52,6 @@ class Editing final : public Closeable {
   Editing(const Ref<Catalog>& catalog, std::string assetId)
       : catalog_(catalog),
         assetId_(std::move(assetId)),
-        photo_(OpenItem::photo(catalog, assetId_)),
         session_(make<ZuDevelopSession>(*catalog, assetId_)) {
     log().debug("GOING IN TO DEVELOP VIEW");
   }
@@ -61,8 +60,7 @@ class Editing final : public Closeable {
   Behavior<Table> valueB() {
     using LkReactivePromiseBridge::promiseToBehavior;
     return LkReactive::tableB(
-        Table{{"deletedMessage", photo_.deletedMessageB()},
-              {"preview", HxZuRenditionServer::of(*catalog_).previewB(assetId_)},
+        Table{{"preview", HxZuRenditionServer::of(*catalog_).previewB(assetId_)},
               {"settings", promiseToBehavior(settingsP())},
               {"originalAndOrProxy", promiseToBehavior(sourceP())}});
   }
@@ -71,9 +69,8 @@ class Editing final : public Closeable {
   Running<void> applyP(const Table& settings) {
     log().debug("storeSettings");
     if (isSaving_ || isSaved_) throw Error("not currently prepared for multiple saves");
-    const auto read = settingsOf(settings);
     // Raises an Error if renditions are missing.
-    const Promise<void> saved = photo_.changeP([&] { return session_->saveAndCloseP(read); });
+    const Promise<void> saved = session_->saveAndCloseP(settingsOf(settings));
     isSaving_ = true;
     return saved->observeP([self = Ref(this)](const Outcome& outcome) {
       log().debug("developSession:saveAndCloseP resolved with status %s - message %s",
@@ -156,7 +153,6 @@ class Editing final : public Closeable {
 
   const Ref<Catalog> catalog_;
   const std::string assetId_;
-  const OpenItem photo_;
   const Ref<ZuDevelopSession> session_;
   std::vector<Ref<HxZuFileLock>> locks_;
   bool isSaving_ = false, isSaved_ = false;

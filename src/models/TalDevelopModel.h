@@ -9,7 +9,6 @@
 namespace talvo::TalDevelopModel {
 
 /// The value's fields:
-///   deletedMessage      see OpenItem.h
 ///   preview             the photo as it is now
 ///   settings            see catalog/ZuDevelopSession.h; absent until they are read
 ///   originalAndOrProxy  `proxyDNGPath`, `encodedImagePath` or both; or an `error`

@@ -2,12 +2,12 @@
 
 #include <cstdio>
 
+#include "bridge/PendingErrors.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatDateCorrection.h"
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "documents/AssetFields.h"
-#include "models/PhotoChanges.h"
 #include "reactive/ChangeQueue.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -25,11 +25,6 @@ Value captureDateOf(const Value& info) {
   const Table photo = info.tableOrEmpty();
   const auto date = AssetFields::captureDate.in(photo);
   return date ? Value(LkDate::splitIso8601DateUptoSeconds(*date).first) : Value();
-}
-Value eventNameOf(const Value& info) {
-  const Table photo = info.tableOrEmpty();
-  const auto name = AssetFields::eventName.in(photo);
-  return name && !name->empty() ? Value(*name) : Value();
 }
 
 int yearOf(const Value& date) {
@@ -103,6 +98,11 @@ Value shiftOf(const Value& from, const Value& to) {
   return "";
 }
 
+/// The names of events near the track. Absent until they are known.
+Behavior<Table> nearbyEventNamesB(Catalog& catalog, const std::string& trackId) {
+  return ZuCatEvents::nearbyEventsP(catalog, trackId)->untilResolvedB({Value()});
+}
+
 /// The dates on the sheet: the photo's capture date, and the date that the user chooses.
 struct Dates {
   explicit Dates(const Behavior<std::optional<Table>>& photo)
@@ -126,7 +126,7 @@ void addDateChangedEvent(HxModel& model, const Dates& dates) {
 
 template <class P>
 auto reportingErrors(const P& change, const std::string& title, const std::string& message) {
-  return change->observeP(PhotoChanges::postOnError({.title = title, .message = message}));
+  return change->observeP(TalErrors::postOnError({.title = title, .message = message}));
 }
 
 std::string dateErrorTitle() {
@@ -145,35 +145,19 @@ Running<Table> photosOfTrackP(Catalog& catalog, std::string trackId, std::string
 Behavior<std::optional<Table>> photoB(Catalog& catalog, const Value& id) {
   return ZuCatPhotoInfo::photoInfoB(catalog, id.isText() ? id.text() : "");
 }
-/// The document of the first photo in the list, from `position`, that nobody has deleted. Follows
-/// its changes.
-Behavior<std::optional<Table>> firstOfB(const Ref<Catalog>& catalog, const Table& ids,
-                                        size_t position = 1) {
-  return photoB(*catalog, ids[position])
-      ->closingMapSwitchB([=](const Value& photo) -> Behavior<std::optional<Table>> {
-        if (Document::isDeleted(photo.tableOrEmpty()) && position < ids.length())
-          return firstOfB(catalog, ids, position + 1);
-        return LkReactive::constantB(photo);
-      });
-}
-
 Running<void> nameEventP(Catalog& catalog, Promise<Table> photoIds, std::string name) {
   const Table ids = co_await photoIds;
   co_await (name.empty() ? ZuCatEvents::removeEventFromPhotosP(catalog, ids)
                          : ZuCatEvents::renameEventP(catalog, name, ids));
 }
 
-/// Sets the capture date of the first photo that nobody has deleted to `date`, and moves the dates
-/// of all others by the same difference.
+/// Sets the capture date of the first photo to `date`, and moves the dates of all others by the
+/// same difference.
 Running<void> moveTrackP(Catalog& catalog, Promise<Table> photoIds, std::string date) {
   const Table ids = co_await photoIds;
-  Table photo;
-  for (const Value& id : ids.items()) {
-    photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, id.text());
-    if (!Document::isDeleted(photo)) break;
-  }
+  const Table first = co_await ZuCatPhotoInfo::photoInfoP(catalog, ids[1].text());
   co_await ZuCatDateCorrection::correctCaptureDateForTrackP(
-      catalog, ids, captureDateOf(photo).textOrEmpty(), date);
+      catalog, ids, captureDateOf(first).textOrEmpty(), date);
 }
 
 }  // namespace
@@ -185,13 +169,13 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
   const Promise<Table> photoIds = photosOfTrackP(*catalog, trackId, grouping);
   const Behavior<std::optional<Table>> first =
       LkReactivePromiseBridge::promiseToBehavior(photoIds)->skipErrorsB()->closingMapSwitchB(
-          [catalog](const Value& ids) { return firstOfB(catalog, ids.tableOrEmpty()); });
+          [catalog](const Value& ids) { return photoB(*catalog, ids.tableOrEmpty()[1]); });
   const Dates dates(first);
-  const bool isByEvent = grouping == "date" || grouping == "events";
 
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"eventName", isByEvent ? Value(first->mapB(&eventNameOf)) : Value()},
-            {"nearbyEventNames", ZuCatEvents::nearbyEventsB(*catalog, trackId)},
+      Table{{"eventName", ZuCatCollections::collectionInfoB(*catalog, grouping, trackId)
+                              ->closingMapB([](const Table& track) { return track["eventName"]; })},
+            {"nearbyEventNames", nearbyEventNamesB(*catalog, trackId)},
             {"captureDate", dates.captured},
             {"relativeDateTitle", LkReactive::callB(&shiftOf, {dates.captured, dates.shownB()})},
             {"dateText", dates.shownB()->mapB(&dateTextOf)},
@@ -231,7 +215,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
 Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, const Table& assetIds,
                                                 const std::string& trackId) {
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"nearbyEventNames", ZuCatEvents::nearbyEventsB(*catalog, trackId)},
+      Table{{"nearbyEventNames", nearbyEventNamesB(*catalog, trackId)},
             {"captureDate", photoB(*catalog, assetIds[1])->closingMapB(&captureDateOf)},
             {"includeDateEdit", false}}));
   model->onEvent(
@@ -250,12 +234,10 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
 
 Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
-  const OpenItem photo = OpenItem::photo(catalog, assetId);
   const Behavior<std::optional<Table>> document = ZuCatPhotoInfo::photoInfoB(*catalog, assetId);
   const Dates dates(document);
   auto model =
-      make<HxModel>(LkReactive::tableB(Table{{"deletedMessage", photo.deletedMessageB()},
-                                             {"captureDate", dates.captured},
+      make<HxModel>(LkReactive::tableB(Table{{"captureDate", dates.captured},
                                              {"dateText", dates.shownB()->mapB(&dateTextOf)},
                                              {"timeText", dates.shownB()->mapB(&timeTextOf)},
                                              {"includeNameEdit", false}}));
@@ -263,9 +245,7 @@ Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
   addDateChangedEvent(*model, dates);
   model->onEvent("setDate(date)", "sets the photo's date", [=](std::string_view date) {
     return reportingErrors(
-        photo.changeP([&] {
-          return ZuCatDateCorrection::correctCaptureDateP(*catalog, Table::list({assetId}), date);
-        }),
+        ZuCatDateCorrection::correctCaptureDateP(*catalog, Table::list({assetId}), date),
         dateErrorTitle(),
         fromZString(
             "$$$/Tumblevane/AdjustDate/ErrorMessageSingle=There was an error adjusting the date and time on this photo."));

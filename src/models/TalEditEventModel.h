@@ -9,7 +9,6 @@
 //   dateText, timeText           the date that the user is choosing
 //   relativeDateTitle            by how much the dates of a track's photos will change
 //   includeDateEdit, includeNameEdit  false where the sheet has no such part
-//   deletedMessage               only for one photo; see OpenItem.h
 
 #include "bridge/HxModel.h"
 #include "catalog/ZuCatalogService.h"

@@ -1,7 +1,6 @@
 #include "models/TalLibraryInfo.h"
 
 #include <algorithm>
-#include <tuple>
 
 #include "accounts/ServiceError.h"
 #include "accounts/ZuAccountService.h"
@@ -11,11 +10,9 @@
 #include "catalog/ZuCatalogList.h"
 #include "core/Contains.h"
 #include "core/LkLogging.h"
-#include "models/AskAgain.h"
 #include "models/Combine.h"
 #include "models/TableView.h"
 #include "platform/HxPlatformInfo.h"
-#include "reactive/ChangeQueue.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "sync/Wompa.h"
@@ -75,14 +72,13 @@ struct Screen {
   Value name;
   Value isOwner;  ///< absent until it is known who owns the library
   Value ownerName, ownerEmail;
-  Value users;  ///< false when they can't be asked for
+  Value users;  ///< false if the last request has failed
   double limit;
   Value owned;
   bool isPurging, isRequested;
 };
 
 Table sharingRows(const Screen& now) {
-  // The list couldn't be requested. It is shown again as soon as a retry succeeds.
   if (now.users == false)
     return Table::list({Table{
         {"title", fromZString("$$$/CreateCatalog/Sharing/CouldNotConnect=Could not connect")},
@@ -196,8 +192,6 @@ class Info final : public Closeable {
         catalog_(Catalog::openDirectly(libraryId, user_)),
         name_(std::move(name)) {
     load();
-    // Loads the users again after each sync, because invited people may have accepted.
-    synced_->onDataE([this](const Value&) { load(); });
   }
   std::string_view className() const noexcept override { return "TalLibraryInfo"; }
 
@@ -210,7 +204,7 @@ class Info final : public Closeable {
           });
     };
     return combineB(
-        &screenOf, {{&Screen::name, shownName_},
+        &screenOf, {{&Screen::name, name_},
                     {&Screen::isOwner, isOwnerB()},
                     {&Screen::ownerName, owner([](ZuUser& user) { return user.fullNameB(); })},
                     {&Screen::ownerEmail, owner([](ZuUser& user) { return user.emailB(); })},
@@ -228,37 +222,26 @@ class Info final : public Closeable {
 
   /// Requests the list of users. Replaces an earlier request.
   void load() {
-    const Promise<Value> loaded = askAgainP([catalog = catalog_, users = users_] {
-      return ZuCatUsers::catalogUsersP(*catalog)->observeP([users](const Outcome& outcome) {
-        if (!outcome.isCanceled()) users.set(outcome.isData() ? outcome[0] : Value(false));
-      });
-    });
-    loaded->whenResolvedDo([] {})->attachTo(loading_);
+    ZuCatUsers::catalogUsersP(*catalog_)
+        ->whenResolvedDo([users = users_](const Outcome& outcome) {
+          if (!outcome.isCanceled()) users.set(outcome.isData() ? outcome[0] : Value(false));
+        })
+        ->attachTo(loading_);
   }
 
-  /// Renames the library. Compares the new name with the present one, not with the one that the
-  /// screen was opened with: the user may want that back.
   Promise<void> renameP(const std::string& text) {
-    const std::string before = name_;
-    if (LkStringUtils::trim(text).empty() || text == before) {
+    if (LkStringUtils::trim(text).empty() || text == name_) {
       TalLibraryInfo::reloadLists(*user_);
       return Outcome::data(true);
     }
     return ZuCatUsers::renameCatalogP(*catalog_, text)
-        ->observeP([=, self = Ref(this)](const Outcome& outcome) {
-          if (outcome.isData()) {
-            self->name_ = text;
-            self->shownName_.set(text);
-          } else if (outcome.isError()) {
-            TalErrors::post(
-                {.title = fromZString(
-                     "$$$/Sidebar/CatalogInfo/RenameCatalogErrorTitle=Could not rename library"),
-                 .message = fromZString(
-                     "$$$/Sidebar/CatalogInfo/RenameCatalogErrorMessage=There was an error renaming the library ^1 to ^2. Please check your network connection and try again.",
-                     before, text)});
-          }
-          TalLibraryInfo::reloadLists(*self->user_);
-        });
+        ->observeP(TalErrors::postOnError(
+            {.title = fromZString(
+                 "$$$/Sidebar/CatalogInfo/RenameCatalogErrorTitle=Could not rename library"),
+             .message = fromZString(
+                 "$$$/Sidebar/CatalogInfo/RenameCatalogErrorMessage=There was an error renaming the library ^1 to ^2. Please check your network connection and try again.",
+                 name_, text)}))
+        ->observeP([user = user_](const Outcome&) { TalLibraryInfo::reloadLists(*user); });
   }
 
   void clearCache() {
@@ -294,7 +277,7 @@ class Info final : public Closeable {
                },
                emails)
         ->observeP([self = Ref(this)](const Outcome& outcome) {
-          if (!outcome.isCanceled()) self->load();  // some may be invited even if one fails
+          if (outcome.isData()) return self->load();
           if (!outcome.isError()) return;
           LkLogging::log("TalLibraryInfo").error("inviteUserP error: %s", outcome.toText());
           if (outcome[0] != ServiceError::kTooManyUsers)
@@ -319,7 +302,6 @@ class Info final : public Closeable {
  protected:
   void onClose() override {
     loading_.clear();
-    synced_->close();
     catalog_->close();
   }
 
@@ -342,9 +324,7 @@ class Info final : public Closeable {
 
   const Ref<ZuUser> user_;
   const Ref<Catalog> catalog_;
-  const Behavior<std::optional<Table>> synced_ = ZuCatUsers::catalogUsersB(*catalog_);
-  std::string name_;
-  const Variable<std::string> shownName_{name_};
+  const std::string name_;  // that the library has when the screen opens
   const Variable<Value> users_;  // false if the request has failed
   const Variable<bool> isRequested_{false};
   ActionSlot loading_;
@@ -401,10 +381,8 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
   auto model = make<HxModel>(info->screenB());
   model->addCloseAction([info] { info->close(); });
   model->onEvent("onViewAppear", "loads the list of the library's users", [info] { info->load(); });
-  auto renames = std::make_shared<ChangeQueue>();
-  model->onEvent("commit(name)", "renames the library", [=](const std::string& text) {
-    return renames->addP([=] { return info->renameP(text); });
-  });
+  model->onEvent("commit(name)", "renames the library",
+                 [info](const std::string& text) { return info->renameP(text); });
   model->onEvent("clearCache", "frees disk space: deletes files that can be downloaded again",
                  [info] { info->clearCache(); });
   model->onEvent("deleteCatalog", "deletes the library for all its users",

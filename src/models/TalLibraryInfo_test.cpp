@@ -35,34 +35,20 @@ TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
     EXPECT_EQ(served.request.body.view().find("third"), std::string_view::npos);
   EXPECT_THAT(errors(), testing::HasSubstr("The maximum number of users this library can be "
                                            "shared with has been reached."));
-  EXPECT_THAT(shown(info), testing::AllOf(testing::HasSubstr("b@example.com"),
-                                          testing::Not(testing::HasSubstr("c@example.com"))));
   send(info, "addInvitedEmails", {Table::list({"e@example.com"})});
-  EXPECT_THAT(shown(info), testing::HasSubstr("e@example.com"));
+  EXPECT_THAT(shown(info), testing::AllOf(testing::HasSubstr("b@example.com"),
+                                          testing::HasSubstr("e@example.com"),
+                                          testing::Not(testing::HasSubstr("c@example.com"))));
 
-  for (const char* name : {"Our Library", "Ada's Library"}) {
-    send(info, "commit", {name});
-    EXPECT_THAT(shown(info), testing::HasSubstr("title = \"" + std::string(name)));
-  }
+  send(info, "commit", {"Our Library"});
+  EXPECT_THAT(cloud.answer(ada.request("GET", "/v1.0/catalogs/" + catalogId)).body.view(),
+              testing::HasSubstr("\"Our Library\""));
   cloud.kill();
   send(info, "onViewAppear");
   EXPECT_THAT(shown(info), testing::HasSubstr("Could not connect"));
   cloud.start();
   send(info, "onViewAppear");
   EXPECT_THAT(shown(info), testing::HasSubstr("e@example.com"));
-  info->close();
-}
-
-TEST_F(TalLibraryInfoTest, HasTheNameThatItWasGivenLast) {
-  auto info = TalLibraryInfo::catalogInfoModel(catalogId, "Ada's Library");
-  for (const char* last : {"Ada's Library", "My Library"}) {
-    cloud.faults().add({.method = "POST", .times = 1, .delay = 5});  // befalls the first
-    for (const char* name : {"Our Library", last})
-      info->events.find("commit")->second(Values{name})->runUntilDone();
-    EXPECT_THAT(shown(info, 10), testing::HasSubstr("title = \"" + std::string(last)));
-    EXPECT_THAT(cloud.answer(ada.request("GET", "/v1.0/catalogs/" + catalogId)).body.view(),
-                testing::HasSubstr("\"" + std::string(last) + "\""));
-  }
   info->close();
 }
 

@@ -67,11 +67,12 @@ void addPictureModels(HxModel& model, const Ref<Catalog>& catalog) {
 
 // Grids.
 
-std::vector<std::string> textsOf(const std::optional<Table>& list) {
-  std::vector<std::string> texts;
-  if (list)
-    for (const Value& text : list->items()) texts.push_back(text.toText());
-  return texts;
+/// Returns the names of filters: a screen gives one name, a list of names, or none.
+std::vector<std::string> filtersIn(const Value& filter) {
+  if (filter.isText()) return {filter.toText()};
+  std::vector<std::string> names;
+  for (const Value& name : filter.tableOrEmpty().items()) names.push_back(name.toText());
+  return names;
 }
 
 void addGridModels(HxModel& model, const Ref<Catalog>& catalog) {
@@ -82,8 +83,10 @@ void addGridModels(HxModel& model, const Ref<Catalog>& catalog) {
   model.onOpen("favorites", "lists all favourites, or only your own", [=] {
     return TalFavoritesModel::curFilterB(*catalog)
         ->closingMapSwitchB([=](Value filter) {
-          return AssetList::everyChangeB(ZuCatCollections::globalGridCollectionInfoB(
-              *catalog, {.albumId = filter.isText() ? filter.toText() : "favorites"}));
+          return AssetList::everyChangeB(
+              ZuCatCollections::globalGridCollectionInfoB(
+                  *catalog, {.albumId = filter.isText() ? filter.toText() : "favorites"})
+                  ->calmB(Delay::later()));
         })
         // After the user has made another choice, the old grid stays until the new photos are
         // known.
@@ -93,19 +96,19 @@ void addGridModels(HxModel& model, const Ref<Catalog>& catalog) {
                [=](std::string albumId) { return gridB({.albumId = albumId}); });
   model.onOpen("tracksArray(grouping, filter)",
                "lists the tracks: photos by \"date\", \"events\", \"people\", \"places\"...",
-               [=](MaybeText grouping, std::optional<Table> filter) {
+               [=](MaybeText grouping, const Value& filter) {
                  return TalLibraryTracksModel::tracksArrayModel(catalog, grouping.value_or("date"),
-                                                                {.filter = textsOf(filter)});
+                                                                {.filter = filtersIn(filter)});
                });
   model.onOpen("viewMenuOptionsAvailability", "lists the groupings for tracksArray",
                [=] { return TalLibraryTracksModel::viewMenuOptionsAvailability(catalog); });
   model.onOpen(
       "trackCollection(albumId, grouping, filter, trackId)",
       "lists the photos of a track: a day, an event and so on",
-      [=](Value albumId, MaybeText grouping, std::optional<Table> filter, std::string trackId) {
+      [=](const Value& albumId, MaybeText grouping, const Value& filter, std::string trackId) {
         return AssetList::assetListModelB(ZuCatCollections::collectionInfoB(
             *catalog, grouping.value_or("date"), trackId,
-            {.albumId = albumId.textOrEmpty(), .filter = textsOf(filter)}));
+            {.albumId = albumId.textOrEmpty(), .filter = filtersIn(filter)}));
       });
   model.onOpen("albumList", "lists the albums, the last changed first",
                [=] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
@@ -117,10 +120,9 @@ void addGridModels(HxModel& model, const Ref<Catalog>& catalog) {
 
 /// Stops sharing a photo by a web link. If this can't be saved, tells the user.
 Running<void> unshareP(Catalog& catalog, const std::string& assetId) {
-  return OpenItem::withoutItemP(catalog, ZuCatSharing::unshareAssetP(catalog, assetId))
-      ->observeP([](const Outcome& outcome) {
-        if (outcome.message() != "asset is not shared") PhotoChanges::reportIfUnsaved(outcome);
-      });
+  return ZuCatSharing::unshareAssetP(catalog, assetId)->observeP([](const Outcome& outcome) {
+    if (outcome.message() != "asset is not shared") PhotoChanges::reportIfUnsaved(outcome);
+  });
 }
 
 void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog) {

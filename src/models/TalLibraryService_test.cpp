@@ -1,9 +1,7 @@
 #include "models/TalLibraryService.h"
 
-#include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "models/ModelsFixture.h"
-#include "models/TalFavoritesModel.h"
 
 namespace talvo {
 namespace {
@@ -52,12 +50,6 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   EXPECT_THAT(shown(cell), testing::HasSubstr("photoCount = 1"));
   auto renamed = open(albums, "renameAlbum", {album, "  "});
   EXPECT_EQ(shown(renamed), "{Error = \"InvalidName\",}");
-  renamed->close();
-  device.disk().faults.room = 0;
-  renamed = open(albums, "renameAlbum", {album, "Sweden"});
-  EXPECT_THAT(shown(renamed),
-              testing::HasSubstr("make sure that this device has enough free space"));
-  device.disk().faults = {};
   auto settings = open(albums, "albumSharingViewModel", {album});
   auto rows = [&] {
     world.runFor(1);
@@ -95,13 +87,8 @@ TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
   grid->valueB->onDataB([](const Table& now) { EXPECT_TRUE(now["photos"].isTable()); });
   auto choice = open(library, "favoritesViewModel");
   send(choice, "setFavoritesFilter", {true});
-  const auto showsOwn =
-      testing::AllOf(testing::HasSubstr(own), testing::Not(testing::HasSubstr("id = \"" + other)));
-  EXPECT_THAT(shown(grid), showsOwn);
-  // Ben has made the same choice on this device before.
-  send(choice, "setFavoritesFilter", {false});
-  LkPrefs::set(TalFavoritesModel::favoritesViewPrefKey(&**catalog), "favorites" + ben);
-  EXPECT_THAT(shown(grid), showsOwn);
+  EXPECT_THAT(shown(grid), testing::AllOf(testing::HasSubstr(own),
+                                          testing::Not(testing::HasSubstr("id = \"" + other))));
   choice->close();
   grid->close();
 }
@@ -109,7 +96,6 @@ TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
 TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   const std::string photo = addPhoto("2012-03-03T10:00:00");
   const std::string later = addPhoto("2012-03-03T12:00:00+05:00");
-  const std::string latest = addPhoto("2012-03-03T13:00:00");
   auto tracks = open(library, "tracksArray");
   world.runFor(2);
   const Table track = tracks->valueB->valueNow().table()[1].table();
@@ -133,15 +119,9 @@ TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   send(edit, "setEventName", {"Norway"});
   EXPECT_THAT(shown(tracks), testing::HasSubstr("eventName = \"Norway\""));
 
-  // Another device deletes the first photo.
-  catalog->shared()->docStore().setServerValueP("asset", photo, {{"_deleted", true}});
-  EXPECT_THAT(shown(edit), testing::HasSubstr("captureDate = \"2012-03-05T15:00:00\""));
-  send(edit, "setDate", {"2012-03-06T15:00:00"});
-  EXPECT_EQ(captureDateOf(later), "2012-03-06T15:00:00+05:00");
-  EXPECT_EQ(captureDateOf(latest), "2012-03-06T16:00:00");
-  for (const std::string& id : {later, latest})
-    catalog->shared()->docStore().setServerValueP("asset", id, {{"_deleted", true}},
-                                                  Table{{"clearLocalOverlay", true}});
+  // Another device deletes the first photo, so that there is no date to start from.
+  catalog->shared()->docStore().setServerValueP("asset", photo, {{"_deleted", true}},
+                                                Table{{"clearLocalOverlay", true}});
   send(edit, "setDate", {"2012-03-07T15:00:00"});
   EXPECT_THAT(errors(), testing::HasSubstr("Error Setting Date and Time"));
   edit->close();
@@ -158,32 +138,25 @@ TEST_F(TalLibraryServiceTest, SaysWhereAnOriginalStillIs) {
   EXPECT_EQ(outcomeOf(copy.promise), "error, noOriginal");
   EXPECT_THAT(errors(), testing::HasSubstr("Before you can duplicate this photo, " + why));
   auto saved = loupe->models.find("saveToCameraRoll")->second({});
-  EXPECT_THAT(outcomeOf(saved.promise), testing::StartsWith("error, not_completed"));
-  EXPECT_THAT(errors(), testing::HasSubstr("it has not finished uploading. Make sure Talvo is "
-                                           "open on the device it was imported on."));
+  EXPECT_EQ(outcomeOf(saved.promise), "error, not_completed");
+  EXPECT_THAT(errors(), testing::HasSubstr("Failed to save photo."));
   auto others = open(library, "photoExporting", {Table::list({photo})});
-  saved = loupe->models.find("saveToCameraRoll")->second({});
-  EXPECT_EQ(outcomeOf(saved.promise), "error, another_export_in_progress");
-  EXPECT_THAT(errors(), testing::HasSubstr("Other photos are being saved now."));
+  world.runFor(5);
+  EXPECT_EQ(others->valueB->errorNow(), "Could not save 1 photo because an error occurred.");
   others->close();
   loupe->close();
 }
 
-TEST_F(TalLibraryServiceTest, SaysThatAPhotoCannotBeSharedNow) {
+TEST_F(TalLibraryServiceTest, SharesNoPhotoWithoutAPicture) {
   const std::string fresh = addPhoto("2012-05-02T08:07:06");
   const Table preview{{"preview", Table{{"md5", "that the data cache has lost"}}}};
   const std::string lost = addPhoto("2012-05-02T08:07:06", {{"_localOnly", preview}});
   for (const std::string& photo : {fresh, lost}) {
     auto sharing = open(library, "photoSharing", {Table::list({photo})});
     world.runFor(1);
-    EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("A photo can't be shared now."));
+    EXPECT_TRUE(sharing->valueB->isErrorNow());
     sharing->close();
   }
-  outcomeOf(ZuCatDeletion::deletePhotoP(*catalog, fresh));
-  auto sharing = open(library, "photoSharing", {Table::list({fresh})});
-  world.runFor(1);
-  EXPECT_THAT(sharing->valueB->errorNow(), testing::HasSubstr("This photo was deleted"));
-  sharing->close();
 }
 
 TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {

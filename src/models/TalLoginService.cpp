@@ -9,7 +9,6 @@
 #include "models/AskAgain.h"
 #include "models/TalZuAccountService.h"
 #include "net/HxURI.h"
-#include "reactive/ChangeQueue.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkPrefs.h"
@@ -36,7 +35,6 @@ struct State final : ModuleState {
     process = nullptr;
     view = nullptr;
     wanted.clear();
-    firstLibraries = {};
   }
   Behavior<Value> service;
   Promise<std::string, std::string> authUrl;  // requested again only after a failure
@@ -44,7 +42,6 @@ struct State final : ModuleState {
   View view;                                  // of the last `initLogin`
   Behavior<User> userWatch;
   ActionSlot wanted;  // continues after the sign-in
-  ChangeQueue firstLibraries;
   Log& log = LkLogging::log("TalLoginService");
 };
 
@@ -90,17 +87,6 @@ std::string firstLibraryName(const Value& profile) {
     return HxZString::fromZString("$$$/Tumblevane/DefaultCatalogFirstName=^1's Library",
                                   *firstName);
   return HxZString::fromZString("$$$/Tumblevane/DefaultCatalogFallbackName=My Library");
-}
-
-Promise<std::optional<std::string>> makeLibraryUnlessThereIsOneP(Ref<ZuUser> user) {
-  const Table libraries = co_await ZuCatalogList::catalogsP(*user);
-  if (!libraries.empty()) co_return std::nullopt;
-  const std::string name = firstLibraryName(co_await user->userInfoP());
-  // Another device of the user may have created the library meanwhile.
-  const Table now = co_await ZuCatalogList::catalogsP(*user);
-  if (!now.empty()) co_return std::nullopt;
-  const auto [id, areInvited] = co_await ZuCatalogList::createCatalogP(*user, {.name = name});
-  co_return id;
 }
 
 Promise<void> welcomeP(View view, Ref<ZuUser> user) {
@@ -200,9 +186,15 @@ void TalLoginService::loginClosing() { State::current().process = nullptr; }
 
 void TalLoginService::hasValidLogin(const View& view) { followValidityP(view); }
 
-Promise<std::optional<std::string>> TalLoginService::makeFirstLibraryP(const Ref<ZuUser>& user) {
-  return State::current().firstLibraries.addP(
-      [user] { return makeLibraryUnlessThereIsOneP(user); });
+Promise<std::optional<std::string>> TalLoginService::makeFirstLibraryP(Ref<ZuUser> user) {
+  const Table libraries = co_await ZuCatalogList::catalogsP(*user);
+  if (!libraries.empty()) co_return std::nullopt;
+  const std::string name = firstLibraryName(co_await user->userInfoP());
+  // Another device of the user may have created the library meanwhile.
+  const Table now = co_await ZuCatalogList::catalogsP(*user);
+  if (!now.empty()) co_return std::nullopt;
+  const auto [id, areInvited] = co_await ZuCatalogList::createCatalogP(*user, {.name = name});
+  co_return id;
 }
 
 Ref<HxModel> TalLoginService::model() {

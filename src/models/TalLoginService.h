@@ -30,7 +30,7 @@ void hasValidLogin(const Ref<LoginView>& view);
 
 /// Creates the first library of a new account, and resolves with its id. Absent if the user already
 /// has a library. A sign-in does this by itself, but fails if the network breaks off.
-Promise<std::optional<std::string>> makeFirstLibraryP(const Ref<ZuUser>& user);
+Promise<std::optional<std::string>> makeFirstLibraryP(Ref<ZuUser> user);
 
 /// Returns a model for buttons outside of the web pages. Its value has the addresses where a
 /// sign-in starts: `facebook`, `google`, `zorvaId` and `createAccount`; absent until they are

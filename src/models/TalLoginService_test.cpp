@@ -36,20 +36,6 @@ TEST_F(TalLoginServiceTest, GivesANewAccountItsLibrary) {
   EXPECT_TRUE(hears("signed in")) << view->told;
 }
 
-TEST_F(TalLoginServiceTest, CreatesOneFirstLibraryThoughTwoAskForIt) {
-  cloud.signUp("ada@example.com", "secret");
-  cloud.faults().add(
-      {.path = "/v1.0/catalogs/*", .times = 1, .answer = HttpResponse{.status = 500}});
-  initLogin(view, "zorvaId");
-  ASSERT_TRUE(hears("ivq_workflow_zorva.html")) << view->told;
-  submit("setZorvaLoginFormSubmitUrl", "username=ada%40example.com&password=secret");
-  ASSERT_TRUE(hears("failed")) << view->told;
-  const Ref<ZuUser> ada = *ZuAccountService::currentUser();
-  const auto first = makeFirstLibraryP(ada)->runUntilDoneP();
-  EXPECT_EQ(outcomeOf(makeFirstLibraryP(ada)), "data, nil");
-  EXPECT_TRUE(first->outcome()[0].isText());
-}
-
 TEST_F(TalLoginServiceTest, LetsPeopleTryAgain) {
   cloud.signUp("ada@example.com", "right");
   initLogin(view, "zorvaId");

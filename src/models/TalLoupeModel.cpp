@@ -13,7 +13,6 @@
 #include "import/ZuCatImport.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/ZuCatOriginals.h"
-#include "models/AskAgain.h"
 #include "models/Combine.h"
 #include "models/PhotoChanges.h"
 #include "models/TalComments.h"
@@ -69,19 +68,6 @@ Promise<Table> canDevelopP(Catalog& catalog, std::string assetId) {
                  "$$$/LoupeView/OriginalCantBeDeveloped/NotSureWhy/DevelopMessage=This file cannot be developed.")});
 }
 
-/// Whether the photo can be edited (see `canDevelopP`), kept up to date: asks again when the
-/// original becomes available.
-Behavior<Table> canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
-  auto whereIsOriginal = [](const Value& info) {
-    const Table photo = info.tableOrEmpty();
-    return ZuCatOriginals::originalAvailable(photo, PhotoFiles::Where::anywhere)
-               ? Value(true)
-               : Value(AssetFields::importedOnDevice.in(photo));
-  };
-  return askWithEachB(ZuCatPhotoInfo::photoInfoB(*catalog, assetId)->closingMapB(whereIsOriginal),
-                      [=] { return canDevelopP(*catalog, assetId); });
-}
-
 struct Byline {
   Value users, importer;
 };
@@ -109,8 +95,6 @@ HxZuVideoAuth::Video videoOf(const Ref<Catalog>& catalog, const std::string& ass
           }};
 }
 
-constexpr const char* kNoOriginal = "noOriginal";
-
 /// Tells the user why the photo can't be copied yet: its original hasn't been uploaded.
 Running<void> refuseCopyP(Catalog& catalog, std::string assetId) {
   const std::string message = co_await waitingForP(
@@ -122,23 +106,18 @@ Running<void> refuseCopyP(Catalog& catalog, std::string assetId) {
                    .message = message});
 }
 
-Running<std::string> copyIfUploadedP(Catalog& catalog, std::string assetId,
-                                     std::optional<std::string> albumId) {
+Running<std::string> duplicateP(Catalog& catalog, std::string assetId,
+                                std::optional<std::string> albumId) {
   const Outcome available = co_await settled(ZuCatOriginals::originalAvailableP(catalog, assetId));
-  if (available.isData() && available[0] == true)
-    co_return PhotoChanges::copyP(catalog, assetId, albumId);
-  co_return Outcome::error(kNoOriginal);
-}
-
-Running<std::string> duplicateP(const OpenItem& photo, const std::optional<std::string>& albumId) {
-  return photo.useP([&] { return copyIfUploadedP(*photo.catalog(), photo.id(), albumId); })
-      ->observeP([photo](const Outcome& outcome) {
-        if (outcome.isError() && outcome.message() == kNoOriginal) {
-          refuseCopyP(*photo.catalog(), photo.id());
-        } else {
-          PhotoChanges::postOnError(PhotoChanges::copyError())(outcome);
-        }
-      });
+  if (!available.isData() || available[0] != true) {
+    refuseCopyP(catalog, assetId);
+    co_return Outcome::error("noOriginal");
+  }
+  co_return PhotoChanges::copyP(catalog, assetId, albumId)
+      ->observeP(TalErrors::postOnError(
+          {.title = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
+           .message = fromZString(
+               "$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed to duplicate photo.")}));
 }
 
 /// Resolves with a JPEG of the photo and its caption.
@@ -150,85 +129,69 @@ Promise<Table> previewAndCaptionP(Catalog& catalog, std::string assetId) {
 
 /// Saves the photo as a file, on devices where `savingKind` says so: in the folder that the host
 /// names, or else in the user's pictures folder.
-Running<> saveP(const OpenItem& photo, const std::optional<std::string>& folder, bool asTaken) {
-  auto exportP = [&] {
-    return LkExportJpegService::exportMultiplePhotosP(
-               *photo.catalog(), Table::list({photo.id()}),
-               folder ? *folder : LkPathUtils::getStandardFilePath("pictures"),
-               TalPhotoActions::savingKind(asTaken))
-        .resultP->mapDataP([](Value tally) {
-          const bool isSaved = tally.isTable() && tally.table()["completed"] == 1;
-          return isSaved ? Outcome::data(tally) : Outcome::error("not_completed", tally);
-        });
-  };
-  return photo.useP(exportP)
-      ->observeP([catalog = photo.catalog()](const Outcome& outcome) {
-        if (!outcome.isError()) return;
-        TalErrors::post(OpenItem::errorFor(
-            outcome,
-            {.title = fromZString("$$$/LoupeView/MoreActions/SaveToCameraAlert/Title=Save error"),
-             .message = TalPhotoActions::unsavedMessage(*catalog, outcome)}));
+Running<> saveP(Catalog& catalog, const std::string& assetId,
+                const std::optional<std::string>& folder, bool asTaken) {
+  return LkExportJpegService::exportMultiplePhotosP(
+             catalog, Table::list({assetId}),
+             folder ? *folder : LkPathUtils::getStandardFilePath("pictures"),
+             TalPhotoActions::savingKind(asTaken))
+      .resultP
+      ->mapDataP([](Value tally) {
+        const bool isSaved = tally.isTable() && tally.table()["completed"] == 1;
+        return isSaved ? Outcome::data(tally) : Outcome::error("not_completed");
       })
+      ->observeP(TalErrors::postOnError(
+          {.title = fromZString("$$$/LoupeView/MoreActions/SaveToCameraAlert/Title=Save error"),
+           .message = fromZString(
+               "$$$/LoupeView/MoreActions/SaveToCameraAlert/Message=Failed to save photo.")}))
       ->runUntilDoneP();
 }
 
-/// Sets the photo's caption. Also fails if the user is signed out during the write.
-Running<void> setCaptionP(Catalog& catalog, std::string assetId, std::string text) {
-  co_await ZuCatCaptions::setAssetCaptionP(catalog, assetId, text);
-}
-
-Running<void> unshareP(const OpenItem& photo) {
-  return photo
-      .useP([&] { return ZuCatSharing::unshareAssetAndWaitP(*photo.catalog(), photo.id()); })
-      ->observeP(PhotoChanges::postOnError(
+Running<void> unshareP(Catalog& catalog, const std::string& assetId) {
+  return ZuCatSharing::unshareAssetAndWaitP(catalog, assetId)
+      ->observeP(TalErrors::postOnError(
           {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
            .message = fromZString(
                "$$$/AssetUnshare/Error/Message=Something went wrong disabling sharing. Please check your network connection or try again later.")}));
 }
 
-void addPhotoChanges(HxModel& model, const OpenItem& photo,
+void addPhotoChanges(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
                      const std::optional<std::string>& albumId) {
-  const Ref<Catalog> catalog = photo.catalog();
-  const std::string assetId = photo.id();
-  PhotoChanges::addToggleFavoriteEvent(model, photo);
+  PhotoChanges::addToggleFavoriteEvent(model, catalog, assetId);
   model.onEvent("removeAssetFromAlbum", "removes the photo from its album, not the library", [=] {
     if (!albumId) throw Error("The photo wasn't opened from an album");
-    return photo
-        .changeP([&] {
-          return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}));
-        })
+    return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}))
         ->observeP(&PhotoChanges::reportIfUnsaved);
   });
   model.onEvent("deleteAssetFromLibrary", "deletes the photo",
                 [=] { return PhotoChanges::deleteP(*catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "sets the caption; an empty text removes it",
                 [=](std::optional<std::string> text) {
-                  return photo
-                      .changeP([&] { return setCaptionP(*catalog, assetId, text.value_or("")); })
+                  return ZuCatCaptions::setAssetCaptionP(*catalog, assetId, text.value_or(""))
                       ->observeP(&PhotoChanges::reportIfUnsaved);
                 });
   model.onEvent("disableSharing", "stops sharing the photo by a web link",
-                [photo] { return unshareP(photo); });
+                [=] { return unshareP(*catalog, assetId); });
 }
 
-void addPhotoActions(HxModel& model, const OpenItem& photo,
+void addPhotoActions(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
                      const std::optional<std::string>& albumId) {
-  const Ref<Catalog> catalog = photo.catalog();
-  const std::string assetId = photo.id();
   model.onOpen("comments", "the photo's comments, and who likes it",
                [=] { return TalComments::makeModel(catalog, assetId, albumId); });
   model.onOpen("develop", "for editing the photo",
                [=] { return TalDevelopModel::make(catalog, assetId, albumId); });
   model.onOpen("duplicateAsset", "copies the photo; returns the copy's id",
-               [=] { return duplicateP(photo, albumId); });
-  model.onOpen(
-      "saveToCameraRoll(folder)",
-      "saves the photo with its edits, in the folder or among your pictures",
-      [=](std::optional<std::string> folder) { return saveP(photo, folder, /*asTaken=*/false); });
-  model.onOpen(
-      "saveOriginalToCameraRoll(folder)",
-      "saves the photo without its edits, in the folder or among your pictures",
-      [=](std::optional<std::string> folder) { return saveP(photo, folder, /*asTaken=*/true); });
+               [=] { return duplicateP(*catalog, assetId, albumId); });
+  model.onOpen("saveToCameraRoll(folder)",
+               "saves the photo with its edits, in the folder or among your pictures",
+               [=](std::optional<std::string> folder) {
+                 return saveP(*catalog, assetId, folder, /*asTaken=*/false);
+               });
+  model.onOpen("saveOriginalToCameraRoll(folder)",
+               "saves the photo without its edits, in the folder or among your pictures",
+               [=](std::optional<std::string> folder) {
+                 return saveP(*catalog, assetId, folder, /*asTaken=*/true);
+               });
   model.onOpen("reportAbuseUrl", "returns the web page for reporting abuse", [=] {
     return AnyPromise(
         ZuCatAbuse::abuseReportingUrlP(*catalog, assetId, "preview")
@@ -248,7 +211,7 @@ void addPhotoActions(HxModel& model, const OpenItem& photo,
   model.onOpen("shareDataAndCaption", "returns the photo as a JPEG to share, with its caption",
                [=] { return AnyPromise(previewAndCaptionP(*catalog, assetId)); });
   model.onOpen("unshare", "stops sharing the photo by a web link, and waits until that is done",
-               [photo] { return unshareP(photo); });
+               [=] { return unshareP(*catalog, assetId); });
 }
 
 }  // namespace
@@ -256,12 +219,11 @@ void addPhotoActions(HxModel& model, const OpenItem& photo,
 Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
   return Promise<Value, bool>(AnyPromise(
-      OpenItem::photo(catalog, assetId)
-          .changeP([&] { return ZuCatSharing::createSharedAssetUrlP(*catalog, assetId); })
+      ZuCatSharing::createSharedAssetUrlP(*catalog, assetId)
           ->mapDataP([](const std::string&, const Value& url, bool isNew) {
             return Outcome::data(url, !isNew);
           })
-          ->observeP(PhotoChanges::postOnError(
+          ->observeP(TalErrors::postOnError(
               {.title = fromZString("$$$/AssetShare/Error/Title=Couldn^}t Share"),
                .message = fromZString(
                    "$$$/AssetShare/Error/Message=Something went wrong enabling sharing for this item. Please check your network connection or try again later.")}))));
@@ -309,42 +271,31 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       return Value(AssetFields::importedBy.in(photo));
     });
   };
-  const OpenItem photo = OpenItem::photo(catalog, assetId);
-  auto untilDeletedB = [&](const Value& present) {
-    return photo.untilDeletedB(present, /*afterwards=*/false);
-  };
   auto model = talvo::make<HxModel>(LkReactive::tableB(Table{
-      {"deletedMessage", photo.deletedMessageB()},
       {"preview", HxZuRenditionServer::of(*catalog).previewB(assetId)},
-      {"canFavorite", untilDeletedB(true)},
+      {"canFavorite", true},
       {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
       {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
       {"displayFavoriteCount", TalComments::displayFavoriteCountB(*catalog, assetId)},
-      {"canComment", untilDeletedB(true)},
+      {"canComment", true},
       {"commentCount", TalComments::numberOfCommentsB(*catalog, albumId, assetId)},
       {"hasMyComment", TalComments::hasMyCommentB(*catalog, albumId, assetId)},
-      {"canCaption", untilDeletedB(true)},
+      {"canCaption", true},
       {"captionText", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},
       {"caption", ZuCatCaptions::getAssetCaptionB(*catalog, assetId)},
-      {"canDevelop", photo.untilDeletedB(canDevelopB(catalog, assetId),
-                                         Table::list({false, photo.deletedMessage()}))},
+      {"canDevelop", LkReactivePromiseBridge::promiseToBehavior(canDevelopP(*catalog, assetId))},
       {"isReadyToPlayVideo", HxZuVideoAuth::isReadyToPlayB(videoOf(catalog, assetId))},
-      // Who has imported the photo isn't known until its document has been downloaded.
-      {"canDelete", untilDeletedB(importerB()
-                                      ->closingMapSwitchB([=](const Value&) {
-                                        return ZuCatDeletion::canDeletePhotosB(
-                                            *catalog, Table::list({assetId}));
-                                      })
-                                      ->filterB(&HxUnknown::isKnown, {false}))},
-      {"canRemove", untilDeletedB(albumId.has_value())},
+      {"canDelete", ZuCatDeletion::canDeletePhotosB(*catalog, Table::list({assetId}))
+                        ->filterB(&HxUnknown::isKnown, {false})},
+      {"canRemove", albumId.has_value()},
       {"isShared", ZuCatSharing::isAssetSharedB(*catalog, assetId)},
       {"byline", combineB(&bylineOf, {{&Byline::users, ZuCatUsers::catalogUsersB(*catalog)},
                                       {&Byline::importer, importerB()}})},
       {"canReportAbuse", importerB()->closingMapB([userId = catalog->zuUserId()](Value importer) {
          return importer != userId;
        })}}));
-  addPhotoChanges(*model, photo, albumId);
-  addPhotoActions(*model, photo, albumId);
+  addPhotoChanges(*model, catalog, assetId, albumId);
+  addPhotoActions(*model, catalog, assetId, albumId);
   return model;
 }
 

@@ -14,7 +14,6 @@ namespace talvo::TalLoupeModel {
 ///   canFavorite, canComment, canCaption, canDelete, canRemove, canReportAbuse
 ///   canDevelop          {true}, or {false, reason for the user}; absent until it is known
 ///   isReadyToPlayVideo
-///   deletedMessage      see OpenItem.h; once the photo was deleted, it can't be changed
 Ref<HxModel> make(const Ref<Catalog>& catalog, const std::string& assetId,
                   const std::optional<std::string>& albumId);
 

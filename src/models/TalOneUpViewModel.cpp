@@ -10,15 +10,13 @@ Ref<HxModel> TalOneUpViewModel::makeOneUpViewModel(const Ref<Catalog>& catalog,
                                                    const std::string& assetId,
                                                    const Value& hideSocialElements,
                                                    const std::optional<std::string>& albumId) {
-  const OpenItem photo = OpenItem::photo(catalog, assetId);
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"deletedMessage", photo.deletedMessageB()},
-            {"hideSocialElements", hideSocialElements},
+      Table{{"hideSocialElements", hideSocialElements},
             {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
             {"displayFavoriteCount", TalComments::displayFavoriteCountB(*catalog, assetId)},
             {"commentCount", TalComments::numberOfCommentsB(*catalog, albumId, assetId)},
             {"hasMyComment", TalComments::hasMyCommentB(*catalog, albumId, assetId)}}));
-  PhotoChanges::addToggleFavoriteEvent(*model, photo);
+  PhotoChanges::addToggleFavoriteEvent(*model, catalog, assetId);
   return model;
 }
 

@@ -8,9 +8,8 @@
 namespace talvo::TalOneUpViewModel {
 
 /// The value's fields are `hideSocialElements`, as given by the caller (a boolean or a behaviour of
-/// one), `isMyFavorite`, `displayFavoriteCount`, `commentCount`, `hasMyComment` and
-/// `deletedMessage` (see OpenItem.h). `albumId` selects the comments that count, as in
-/// `TalComments::numberOfCommentsB`.
+/// one), `isMyFavorite`, `displayFavoriteCount`, `commentCount` and `hasMyComment`. `albumId`
+/// selects the comments that count, as in `TalComments::numberOfCommentsB`.
 Ref<HxModel> makeOneUpViewModel(const Ref<Catalog>& catalog, const std::string& assetId,
                                 const Value& hideSocialElements,
                                 const std::optional<std::string>& albumId);

@@ -8,12 +8,10 @@
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxUnknown.h"
-#include "core/LkLogging.h"
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AlbumErrors.h"
 #include "models/Combine.h"
-#include "models/OpenLibrary.h"
 #include "models/PhotoChanges.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalZuImportService.h"
@@ -29,8 +27,11 @@ namespace {
 
 using HxZString::fromZString;
 
-/// Returns the message for an export that didn't save all photos.
-std::string exportText(const Table& tally, const Value& reason, bool isDeviceFull) {
+/// Returns the message for an export that didn't save all photos. The outcome has its tally and a
+/// reason, or only a reason.
+std::string unsavedText(const Outcome& outcome) {
+  const Table tally = outcome[0].tableOrEmpty();
+  const Value& reason = outcome[outcome[0].isTable() ? 1 : 0];
   auto count = [&](const char* field) {
     return tally[field].isNumber() ? static_cast<int>(tally[field].number()) : 0;
   };
@@ -46,24 +47,14 @@ std::string exportText(const Table& tally, const Value& reason, bool isDeviceFul
         "$$$/Tumblevane/MultiSelectSaveFinishedAlert/CancelledMessage=Save to Camera Roll canceled."));
   if (reason == "another_export_in_progress")
     lines.push_back(fromZString(
-        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/OthersAreSaved=Other photos are being saved now. Please try again when that is done."));
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/another_export_in_progress=An internal error has occurred."));
   add(count("completed"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleCompleted=Saved ^1 photo successfully.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiCompleted=Saved ^1 photos successfully.");
-  add(count("deleted"),
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleDeleted=Could not save ^1 photo because it was deleted.",
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiDeleted=Could not save ^1 photos because they were deleted.");
-  // If the disk is full now, that is the reason to tell, whatever the error was.
-  add(count("deviceFull") + (isDeviceFull ? count("networkError") + count("miscError") : 0),
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleStorageFull=Could not save ^1 photo because there is not enough storage available on this device.",
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiStorageFull=Could not save ^1 photos because there is not enough storage available on this device.");
-  add(isDeviceFull ? 0 : count("networkError"),
+  add(count("networkError"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNetworkError=Could not save ^1 photo because a network connection is not available.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNetworkError=Could not save ^1 photos because a network connection is not available.");
-  add(count("originalUnavailable"),
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNotUploaded=Could not save ^1 photo because it has not finished uploading. Make sure Talvo is open on the device it was imported on.",
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNotUploaded=Could not save ^1 photos because they have not finished uploading. Make sure Talvo is open on the device they were imported on.");
-  add(isDeviceFull ? 0 : count("miscError"),
+  add(count("miscError") + count("originalUnavailable") + count("deleted") + count("deviceFull"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleMiscError=Could not save ^1 photo because an error occurred.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiMiscError=Could not save ^1 photos because an error occurred.");
   if (lines.empty())
@@ -93,36 +84,27 @@ Promise<Table> readyToShareP(Ref<Catalog> catalog, Table assetIds, Variable<doub
   co_return result;
 }
 
-PendingError nameTakenError(const std::string& name) {
-  return {
-      .title = fromZString(
-          "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Title=Album Already Exists"),
-      .message = fromZString(
-          "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Message=An album named ^1 already exists.",
-          name)};
-}
-
 Running<std::string> createAlbumP(Catalog& catalog, std::string name, Table assetIds) {
   const std::string trimmed = LkStringUtils::trim(name);
   if (trimmed.empty()) co_return Outcome::error("InvalidName");
   const std::string album =
-      co_await OpenItem::withoutItemP(catalog, ZuCatAlbums::createAlbumP(catalog, trimmed))
+      co_await ZuCatAlbums::createAlbumP(catalog, trimmed)
           ->observeP([trimmed](const Outcome& created) {
-            if (created.isError())
-              TalErrors::post(created.message() == "NameExists"
-                                  ? nameTakenError(trimmed)
-                                  : OpenItem::errorFor(created, AlbumErrors::createError()));
+            if (!created.isError() || created.message() != "NameExists") return;
+            TalErrors::post(
+                {.title = fromZString(
+                     "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Title=Album Already Exists"),
+                 .message = fromZString(
+                     "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Message=An album named ^1 already exists.",
+                     trimmed)});
           });
-  co_await OpenItem::withoutItemP(catalog, ZuCatAlbums::addAssetsToAlbumP(catalog, album, assetIds))
-      ->observeP(PhotoChanges::postOnError(AlbumErrors::addError()));
+  co_await ZuCatAlbums::addAssetsToAlbumP(catalog, album, assetIds);
   co_return album;
 }
 
 /// Shares an album and resolves with its web address.
 Promise<Value> shareAlbumP(Catalog& catalog, std::string albumId) {
-  co_await OpenItem::album(Ref(&catalog), albumId).changeP([&] {
-    return ZuCatSharing::shareAlbumP(catalog, albumId);
-  });
+  co_await ZuCatSharing::shareAlbumP(catalog, albumId);
   co_return ZuCatSharing::sharedAlbumUrlP(catalog, albumId, ZuCatSharing::Link::onceThere);
 }
 
@@ -136,23 +118,15 @@ LkExportJpegService::Kind TalPhotoActions::savingKind(bool asTaken) {
   return asTaken ? Kind::original : Kind::photo;
 }
 
-std::string TalPhotoActions::unsavedMessage(const Catalog& catalog, const Outcome& outcome) {
-  const bool hasReasonFirst = !outcome[0].isTable();
-  return exportText(outcome[hasReasonFirst ? 1 : 0].tableOrEmpty(), outcome[hasReasonFirst ? 0 : 1],
-                    isDeviceFull(catalog));
-}
-
 Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const Table& assetIds) {
   auto [result, progress, fileName] = LkExportJpegService::exportMultiplePhotosP(
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
       savingKind(/*asTaken=*/false), &LkExportJpegService::resumeMultipleExport);
   fileName->close();
-  auto shown = result->mapP([catalog, wanted = assetIds.length()](const Outcome& outcome) {
-    const Table tally = outcome[0].tableOrEmpty();
-    if (outcome.isData() && (wanted == 0 || tally["completed"] == wanted))
-      return Outcome::data(true);
-    // This is data, since an error would replace the model's whole value.
-    return Outcome::data(Table{{"error", unsavedMessage(*catalog, outcome)}});
+  auto shown = result->mapP([wanted = assetIds.length()](const Outcome& outcome) {
+    const bool areSaved =
+        outcome.isData() && (wanted == 0 || outcome[0].tableOrEmpty()["completed"] == wanted);
+    return areSaved ? Outcome::data(true) : Outcome::error(unsavedText(outcome));
   });
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"progress", progress},
@@ -172,17 +146,9 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Ta
 }
 
 Promise<Value> TalPhotoActions::jpegToShareP(Catalog& catalog, std::string assetId) {
-  const Outcome jpeg = co_await settled(OpenItem::photo(Ref(&catalog), assetId).useP([&] {
-    return HxZuRenditionServer::of(catalog).encodedPreviewP(assetId)->mapDataP([](Value found) {
-      return found.isTrue() ? Outcome::data(found) : Outcome::error("It has no preview");
-    });
-  }));
-  if (jpeg.isData()) co_return jpeg[0];
-  LkLogging::log("TalPhotoActions").warn("There is no JPEG to share of %s: %s", assetId, jpeg[0]);
-  const PendingError unshared{
-      .message = fromZString(
-          "$$$/ShareError/Message=A photo can't be shared now. Please check your network connection and try again later.")};
-  co_return Outcome::error(OpenItem::errorFor(jpeg, unshared).message);
+  const Value jpeg = co_await HxZuRenditionServer::of(catalog).encodedPreviewP(assetId);
+  if (jpeg.isAbsent()) co_await Outcome::error("The photo has no preview");
+  co_return jpeg;
 }
 
 Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {
@@ -228,25 +194,17 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
 }
 
 Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
-  const Variable<std::optional<std::string>> sharedAlbum(std::nullopt);
-  auto linkMessageB = [catalog](const Value& albumId) -> Behavior<std::optional<std::string>> {
-    if (!albumId.isText()) return LkReactive::constantB(Value());
-    return TalAlbumsModel::linkMessageB(*catalog, albumId.toText());
-  };
   auto model = make<HxModel>(
-      LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(*catalog)},
-                               {"linkMessage", sharedAlbum->closingMapSwitchB(linkMessageB)}}));
+      LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(*catalog)}}));
   model->onOpen(
       "createAlbum(name, assetIds)", "creates an album with these photos, and returns its id",
       [catalog](std::string name, Table ids) { return createAlbumP(*catalog, name, ids); });
-  model->onOpen(
-      "shareAlbum(albumId)", "shares an album by a web link, and returns the link",
-      [=](std::string albumId) {
-        sharedAlbum.set(albumId);
-        return AnyPromise(shareAlbumP(*catalog, albumId)
-                              ->observeP(AlbumErrors::postOnError(AlbumErrors::Generation::classic,
-                                                                  AlbumErrors::shareError(), "")));
-      });
+  model->onOpen("shareAlbum(albumId)", "shares an album by a web link, and returns the link",
+                [catalog](std::string albumId) {
+                  return AnyPromise(shareAlbumP(*catalog, albumId)
+                                        ->observeP(AlbumErrors::reportIfError_enableSharing(
+                                            AlbumErrors::Generation::classic)));
+                });
   model->onOpen("albumSettingsViewModel(albumId)",
                 "an album's settings: its name, web link and deletion",
                 [catalog](std::string albumId) {

@@ -17,24 +17,21 @@ Ref<HxModel> photoDeletion(const Ref<Catalog>& catalog, std::optional<size_t> li
 /// Returns how this device saves photos, with their edits or as they were taken. Computers and
 /// Android devices save them as files, other phones and tablets in their photo library.
 LkExportJpegService::Kind savingKind(bool asTaken);
-/// Returns a message that tells the user why an export (`exportMultiplePhotosP`) didn't save all
-/// photos. The outcome has the export's numbers and a reason, in any order; one may be missing.
-std::string unsavedMessage(const Catalog& catalog, const Outcome& outcome);
 /// Saves photos with their edits. The value's field `progress` is the number of the photo that is
-/// being saved. In the end, `result` is true, or a record whose `error` is a message for the user.
+/// being saved. In the end, `result` is true. If a photo couldn't be saved, the value becomes an
+/// error, which is a message for the user.
 Ref<HxModel> photoExporting(const Ref<Catalog>& catalog, const Table& assetIds);
 /// Prepares photos for sharing. The value's field `progress` goes from 0 to 1. In the end, `result`
 /// has a record for each photo's id: `preview`, a JPEG, and `caption`.
 Ref<HxModel> photoSharing(const Ref<Catalog>& catalog, const Table& assetIds);
-/// Resolves with a JPEG of one photo for sharing. Errors are messages for the user.
+/// Resolves with a JPEG of one photo for sharing.
 Promise<Value> jpegToShareP(Catalog& catalog, std::string assetId);
 
 /// Resolves with whether photos are being uploaded or imported.
 Promise<bool> hasOngoingCatalogWorkP(Catalog& catalog);
 
 /// Creates an album and adds photos to it. The value's field `existingAlbumNames` has the names
-/// that are taken. `linkMessage` says what the web link of the shared album waits for (see
-/// TalAlbumsModel::linkMessageB).
+/// that are taken.
 Ref<HxModel> photoAddToNewAlbum(const Ref<Catalog>& catalog);
 /// Adds photos to an existing album. The value has `previews` (a record of `preview1` and
 /// `preview2`, the thumbnails of the first two photos), `previewCount` (the number of these

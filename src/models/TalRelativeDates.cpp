@@ -2,9 +2,7 @@
 
 #include <cmath>
 
-#include "catalog/HxActivity.h"
 #include "core/Table.h"
-#include "reactive/LkReactiveTimer.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
 
@@ -65,6 +63,7 @@ constexpr Style kLong = {
      "$$$/RelativeDate/Long/Month/09=September", "$$$/RelativeDate/Long/Month/10=October",
      "$$$/RelativeDate/Long/Month/11=November", "$$$/RelativeDate/Long/Month/12=December"}};
 
+/// `day` is a date such as "2012-05-02T08:07:06Z".
 std::string dated(std::string_view day, double age, const Style& style) {
   const int month = (day[5] - '0') * 10 + day[6] - '0';
   Table text{{1, "$$$/RelativeDate/MonthDay={month} {day}"},
@@ -84,15 +83,14 @@ std::string relative(std::string_view stamp, Older older, const Style& style) {
     const double count = std::floor(*age / unit.seconds + 0.5);
     return count <= 1 && unit.one ? fromZString(unit.one) : fromZString(unit.several, count);
   };
-  // Times come from the service and from other devices, whose clocks differ from this one.
-  constexpr double kClocksDiffer = kDay, kJustNow = 5;
-  if (*age < -kClocksDiffer) return fromZString(style.future);
+  constexpr double kJustNow = 5;
+  if (*age < 0) return fromZString(style.future);
   if (*age < kJustNow) return fromZString(style.justNow);
   if (*age < kMinute) return counted(style.second);
   if (*age < 55 * kMinute) return counted(style.minute);
   if (*age < kDay) return counted(style.hour);
   if (*age < kMonth) return counted(style.day);
-  if (older == Older::dated) return dated(HxActivity::localDayOf(std::string(stamp)), *age, style);
+  if (older == Older::dated) return dated(stamp, *age, style);
   return counted(*age < 12 * kMonth ? style.month : style.year);
 }
 
@@ -104,12 +102,6 @@ std::string TalRelativeDates::shortDate(std::string_view stamp, Older older) {
 
 std::string TalRelativeDates::longDate(std::string_view stamp, Older older) {
   return relative(stamp, older, kLong);
-}
-
-Behavior<double> TalRelativeDates::minuteB() {
-  return Behavior<double>(LkReactiveTimer::repeatingE(kMinute)
-                              ->closingMapE([](Value) { return LkDate::timeNow(); })
-                              ->closingHoldB());
 }
 
 }  // namespace talvo

@@ -3,10 +3,9 @@
 // How long ago something happened, for feeds and comments: "just now", "5m" or "5 minutes ago";
 // from thirty days on, the date.
 
+#include <cstdint>
 #include <string>
 #include <string_view>
-
-#include "reactive/LkReactive.h"
 
 namespace talvo::TalRelativeDates {
 
@@ -15,8 +14,5 @@ enum class Older : uint8_t { dated, counted };
 
 std::string shortDate(std::string_view stamp, Older older = Older::dated);
 std::string longDate(std::string_view stamp, Older older = Older::dated);
-
-/// Changes every minute, for screens that show such texts.
-Behavior<double> minuteB();
 
 }  // namespace talvo::TalRelativeDates

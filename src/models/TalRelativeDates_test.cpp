@@ -15,8 +15,7 @@ TEST_F(TalRelativeDatesTest, TellWhatPeopleWouldSay) {
     double age;
     const char *shortText, *longText;
     Older older = Older::dated;
-  } cases[] = {{-2 * kDay, "not yet", "not yet"},
-               {-2, "just now", "just now"},
+  } cases[] = {{-2, "not yet", "not yet"},
                {3, "just now", "just now"},
                {61, "1m", "1 minute ago"},
                {90, "2m", "2 minutes ago"},
@@ -34,11 +33,6 @@ TEST_F(TalRelativeDatesTest, TellWhatPeopleWouldSay) {
     EXPECT_EQ(TalRelativeDates::longDate(stamp, older), longText);
   }
   EXPECT_EQ(world.consoles(), "");
-}
-
-TEST_F(TalRelativeDatesTest, GiveTheDayThatItWasHere) {
-  device.timeZone().name = "America/New_York";
-  EXPECT_EQ(TalRelativeDates::longDate("2013-01-01T01:30:00.000Z"), "December 31, 2012");
 }
 
 }  // namespace

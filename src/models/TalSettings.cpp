@@ -187,24 +187,11 @@ Table importAndUploadScreen(const Value& name, bool isChosen, bool isSignedIn = 
                {"title", fromZString("$$$/Settings/AutoImport/Options/Title=Automatic Import")},
                {"rows", rows}}})}};
 }
-
-Behavior<Table> importAndUploadB(ZuUser& user) {
-  return destinationB(Ref(&user))
-      ->closingMapSwitchB([user = Ref(&user)](const std::optional<Table>& listed) {
-        if (!listed)
-          return LkReactive::constantB(importAndUploadScreen(
-              fromZString("$$$/Settings/ThisDevice/AutoImport/DoNotImport=None"),
-              /*isChosen=*/false));
-        auto library = make<ZuCatalogService>((*listed)["id"].text(), user);
-        // A library that was never open on this device doesn't know its name yet. Then the name
-        // comes from the list.
-        const Behavior<Table> named =
-            library->shared()->nameB()->closingMapB([name = (*listed)["name"]](Value known) {
-              return importAndUploadScreen(known.isText() ? known : name, /*isChosen=*/true);
-            });
-        (*named).addCloseAction([library] { library->close(); });
-        return named;
-      });
+Table importAndUploadOf(const Libraries& now) {
+  const Value library = destinationOf(now);
+  if (library.isTable()) return importAndUploadScreen(library.table()["name"], /*isChosen=*/true);
+  return importAndUploadScreen(fromZString("$$$/Settings/ThisDevice/AutoImport/DoNotImport=None"),
+                               /*isChosen=*/false);
 }
 
 Table autoImportCatalogScreen(const Libraries& now) {
@@ -305,7 +292,8 @@ Ref<HxModel> TalSettings::debugSettingsModel() {
 
 Ref<HxModel> TalSettings::importAndUploadModel() {
   auto model = make<HxModel>(ofCurrentUserB(
-      importAndUploadScreen("", /*isChosen=*/false, /*isSignedIn=*/false), importAndUploadB));
+      importAndUploadScreen("", /*isChosen=*/false, /*isSignedIn=*/false),
+      [](ZuUser& user) { return combineB(&importAndUploadOf, librariesOf(Ref(&user))); }));
   addSelectCatalogEvent(*model);
   model->onOpen("autoImportCatalog", "for choosing the library that new photos are imported into",
                 autoImportCatalogModel);

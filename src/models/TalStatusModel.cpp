@@ -1,24 +1,19 @@
 #include "models/TalStatusModel.h"
 
-#include <algorithm>
-
 #include "catalog/CollectionId.h"
-#include "catalog/SettledStatus.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatUsers.h"
-#include "documents/Document.h"
 #include "media/HxZuRenditionServer.h"
-#include "models/AskAgain.h"
 #include "models/AssetList.h"
 #include "models/Combine.h"
-#include "models/OpenLibrary.h"
-#include "models/PhotoChanges.h"
 #include "models/TalZuImportService.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
+#include "util/LkFileUtils.h"
 
 namespace talvo {
 
@@ -26,69 +21,36 @@ namespace {
 
 using HxZString::fromZString;
 
-/// A problem that keeps a library from being synced: its name, the text for the bar, and the
-/// message that tells users what to do.
-struct SyncProblem {
-  const char *status, *bar, *message;
-};
-constexpr SyncProblem kSyncProblems[] = {
-    {"error", "$$$/Status/Bar/LibraryStatus/Error=Connection Error",
-     "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing because the server can't be reached. Please check your network connection or try again later."},
-    {"full", "$$$/Status/Bar/LibraryStatus/StorageFull=Not Enough Storage",
-     "$$$/Status/Sheet/StorageFull/Message=Uh-oh. Talvo isn't syncing because there is not enough storage available on this device. Please free up space."},
-    {"signedOut", "$$$/Status/Bar/LibraryStatus/SignedOut=Sign-In Required",
-     "$$$/Status/Sheet/SignedOut/Message=Uh-oh. Talvo isn't syncing because your sign-in has expired. Please sign in again."},
-    {"forceUpdate", "$$$/Status/Bar/LibraryStatus/ForceUpdate=Update Required",
-     "$$$/Status/Sheet/ForceUpdate/Message=Uh-oh. Talvo isn't syncing because this version of it is too old. Please update Talvo."},
-    {"noAccess", "$$$/Status/Bar/LibraryStatus/NoAccess=No Access",
-     "$$$/Status/Sheet/NoAccess/Message=Talvo isn't syncing because this library is no longer shared with you."},
-    // The user may have left the library, which removes it from the device.
-    {"doesNotExist", "$$$/Status/Bar/LibraryStatus/DoesNotExist=Not Available",
-     "$$$/Status/Sheet/DoesNotExist/Message=Talvo isn't syncing because this library was deleted or is no longer shared with you. Please open another library."}};
-const SyncProblem* problemOf(const Value& status) {
-  auto found = std::ranges::find_if(
-      kSyncProblems, [&](const SyncProblem& problem) { return status == problem.status; });
-  return found == std::end(kSyncProblems) ? nullptr : found;
+/// Returns whether the device's disk is too full to download anything.
+bool isDeviceFull(const Catalog& catalog) {
+  constexpr uint64_t kLeast = 20 << 20;
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(catalog.originalsFolderDocuments());
+  return space && space->free < kLeast;
 }
 
-/// Whether the service has said for 15 seconds that it is out of order. Users aren't told of a
-/// failure that a retry soon ends.
-Behavior<Value> isUnavailableB(Catalog& catalog) {
-  return settledB(ZuCatSyncStatus::serviceAvailableB(catalog)->closingMapB(
-                      [](Value isAvailable) { return isAvailable == false; }),
-                  15, 1);
-}
-
-/// The overall state of the sync: a record of `status` and the number of `conflicts`. The status is
-/// the name of a problem, "conflicts", "syncing" or "ok". It is "unknown" for a moment, until the
-/// sync has started.
+/// The overall state of the sync: a record of `status` ("error", "full", "conflicts", "syncing" or
+/// "ok") and the number of `conflicts`.
 Behavior<Table> overallB(const Ref<Catalog>& catalog) {
   struct Source {
-    bool hasUploadError, hasDownloadError, isSignedIn;
-    Value cantAccessReason, isUnavailable, conflicts, isUploading;
-    bool isDownloading;
+    bool hasUploadError, hasDownloadError;
+    Value isAvailable, conflicts;
+    bool isUploading, isDownloading;
     Value latestError;  // changes with each attempt, so that the disk's space is checked again
   };
   return combineB(
       [catalog](const Source& now) {
-        auto is = [&](const Value& status) {
+        auto is = [&](const char* status) {
           return Table{{"status", status}, {"conflicts", now.conflicts}};
         };
-        const bool hasError =
-            now.hasUploadError || now.hasDownloadError || now.isUnavailable.isTrue();
-        if (hasError && !now.isSignedIn) return is("signedOut");
-        // Once the library has been deleted on this device, there are no errors any more.
-        if (now.cantAccessReason.isText()) return is(now.cantAccessReason);
-        if (hasError) return is(isDeviceFull(*catalog) ? "full" : "error");
+        // A full disk is the most likely reason if nothing can be synced, not the network.
+        if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false)
+          return is(isDeviceFull(*catalog) ? "full" : "error");
         if (now.conflicts.isNumber() && now.conflicts.number() > 0) return is("conflicts");
-        if (now.isUploading.isTrue() || now.isDownloading) return is("syncing");
-        return is(now.isUploading.isAbsent() ? "unknown" : "ok");
+        return is(now.isUploading || now.isDownloading ? "syncing" : "ok");
       },
       {{&Source::hasUploadError, ZuCatErrors::uploadErrorB(*catalog)},
        {&Source::hasDownloadError, ZuCatErrors::downloadErrorB(*catalog)},
-       {&Source::isSignedIn, catalog->zuUser().hasValidConnectionToZuB()},
-       {&Source::cantAccessReason, cantAccessReasonB(*catalog)},
-       {&Source::isUnavailable, isUnavailableB(*catalog)},
+       {&Source::isAvailable, ZuCatSyncStatus::serviceAvailableB(*catalog)},
        {&Source::conflicts, ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},
        {&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(*catalog)},
        {&Source::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(*catalog)},
@@ -100,32 +62,29 @@ std::string counted(const char* zstring, const Value& count) {
   return fromZString(Table{{1, zstring}, {"numPhotos", count}});
 }
 
+std::string textOf(const Value& status, const Value& conflicts) {
+  if (status == "full")
+    return fromZString("$$$/Status/Bar/LibraryStatus/StorageFull=Not Enough Storage");
+  if (status == "error") return fromZString("$$$/Status/Bar/LibraryStatus/Error=Connection Error");
+  if (status == "syncing") return fromZString("$$$/Status/Bar/LibraryStatus/Syncing=Syncing");
+  if (status == "ok") return fromZString("$$$/Status/Bar/LibraryStatus/OK=Up-to-date");
+  return conflicts == 1
+             ? fromZString("$$$/Status/Bar/LibraryStatus/OneConflict=1 Conflict")
+             : counted("$$$/Status/Bar/LibraryStatus/ConflictsWithNum={numPhotos} Conflicts",
+                       conflicts);
+}
+
 struct Bar {
   Table overall;
   Value ownerId, userId;
 };
 Table barOf(const Bar& now) {
-  const Value &status = now.overall["status"], &conflicts = now.overall["conflicts"];
-  Table bar;
+  const Value& status = now.overall["status"];
+  Table bar{{"libraryStatusString", textOf(status, now.overall["conflicts"])}};
+  if (status != "ok") bar.set("cloudyInnerIcon", status == "syncing" ? "syncing" : "warning");
   if (now.ownerId.isText() && now.ownerId != now.userId)
     bar.set("accountStatusString",
             fromZString("$$$/Status/Bar/AccountStatus/Collaborator=Sharing"));
-  if (status == "syncing") {
-    bar.set("cloudyInnerIcon", "syncing");
-    bar.set("libraryStatusString", fromZString("$$$/Status/Bar/LibraryStatus/Syncing=Syncing"));
-  } else if (status == "conflicts") {
-    bar.set("cloudyInnerIcon", "warning");
-    bar.set("libraryStatusString",
-            conflicts == 1
-                ? fromZString("$$$/Status/Bar/LibraryStatus/OneConflict=1 Conflict")
-                : counted("$$$/Status/Bar/LibraryStatus/ConflictsWithNum={numPhotos} Conflicts",
-                          conflicts));
-  } else if (const SyncProblem* problem = problemOf(status)) {
-    bar.set("cloudyInnerIcon", "warning");
-    bar.set("libraryStatusString", fromZString(problem->bar));
-  } else if (status == "ok") {
-    bar.set("libraryStatusString", fromZString("$$$/Status/Bar/LibraryStatus/OK=Up-to-date"));
-  }
   return bar;
 }
 
@@ -133,10 +92,15 @@ Table barOf(const Bar& now) {
 
 Value messageOf(const Table& overall, const Value& uploadStatus) {
   const Value &status = overall["status"], &conflicts = overall["conflicts"];
-  if (status == "error" && (uploadStatus == "photos" || uploadStatus == "originals"))
+  if (status == "full")
     return fromZString(
-        "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo can't upload your changes because the server can't be reached. Please check your network connection or try again later.");
-  if (const SyncProblem* problem = problemOf(status)) return fromZString(problem->message);
+        "$$$/Status/Sheet/StorageFull/Message=Uh-oh. Talvo isn't syncing because there is not enough storage available on this device. Please free up space.");
+  if (status == "error")
+    return uploadStatus == "photos" || uploadStatus == "originals"
+               ? fromZString(
+                     "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo can't upload your changes because the server can't be reached. Please check your network connection or try again later.")
+               : fromZString(
+                     "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing because the server can't be reached. Please check your network connection or try again later.");
   if (status != "conflicts") return {};
   if (conflicts == 1)
     return fromZString(
@@ -199,7 +163,6 @@ Table sheetOf(const Sheet& now) {
 struct Conflict {
   Value assetId, previewImage, details;
   bool isResolving;
-  Value deletedMessage;
 };
 Table resolutionOf(const Conflict& now) {
   const Table details = now.details.tableOrEmpty();
@@ -226,7 +189,6 @@ Table resolutionOf(const Conflict& now) {
       "$$$/Status/Conflict/Resolution/ConfirmWithName=This will replace {changedBy}'s version.";
   return {
       {"assetId", now.assetId},
-      {"deletedMessage", now.deletedMessage},
       {"previewImage", now.previewImage},
       {"resolving", now.isResolving},
       {"areYouSureTitle", fromZString("$$$/Status/Conflict/Resolution/Confirm/Title=Confirm")},
@@ -249,28 +211,6 @@ Table resolutionOf(const Conflict& now) {
        fromZString("$$$/Status/Conflict/Resolution/KeepBothOption=Keep Both Versions")}};
 }
 
-/// The authors and times of both versions of a photo with a conflict. Updated if one of them is
-/// edited again.
-Behavior<std::optional<Table>> changeDetailsB(const Ref<Catalog>& catalog,
-                                              const std::string& assetId) {
-  auto detailsP = [=] {
-    return ZuCatConflicts::getChangeDetailsP(*catalog, assetId)->mapP([](const Outcome& outcome) {
-      return Outcome::data(outcome.isData() ? outcome[0] : Value());
-    });
-  };
-  const Behavior<Value> conflict =
-      catalog->docStore().fieldValueB(Document::kAsset, assetId, Document::conflict.path());
-  return askWithEachB(conflict->filterB([](const Value& now) { return now.isTable(); }), detailsP);
-}
-
-void reportIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
-  // Another device or an earlier tap may have resolved the conflict already.
-  if (!outcome.isError() || outcome.message() == "There was no conflict to resolve.") return;
-  const bool isCopy = choice == ZuCatConflicts::ResolveWith::fork;
-  PhotoChanges::postOnError(isCopy ? PhotoChanges::copyError()
-                                   : PhotoChanges::saveError())(outcome);
-}
-
 Running<void> resolveP(Catalog& catalog, std::string assetId, ZuCatConflicts::ResolveWith choice) {
   if (choice == ZuCatConflicts::ResolveWith::fork)
     co_await HxZuRenditionServer::of(catalog).prepareForCopyP(assetId);
@@ -283,20 +223,19 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
       combineB(&resolutionOf,
                {{&Conflict::assetId, assetId},
                 {&Conflict::previewImage, HxZuRenditionServer::of(*catalog).previewB(assetId)},
-                {&Conflict::details, changeDetailsB(catalog, assetId)},
-                {&Conflict::isResolving, isResolving},
-                {&Conflict::deletedMessage, OpenItem::photo(catalog, assetId).deletedMessageB()}}));
+                // Until the details are known, or if they can't be requested, nobody is named.
+                {&Conflict::details, LkReactivePromiseBridge::promiseToBehavior(
+                                         ZuCatConflicts::getChangeDetailsP(*catalog, assetId))
+                                         ->skipErrorsB()},
+                {&Conflict::isResolving, isResolving}}));
   model->onEvent("resolveConflict(assetId, resolveWith)",
                  "keeps one version (\"local\" or \"server\"), or both (\"fork\")",
                  [=](const std::string& id, std::string_view resolveWith) {
                    const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
-                   return OpenItem::photo(catalog, id)
-                       .useP([&] { return resolveP(*catalog, id, choice); })
-                       ->observeP([=](const Outcome& outcome) {
-                         isResolving.set(false);
-                         reportIfUnresolved(choice, outcome);
-                       });
+                   return resolveP(*catalog, id, choice)->observeP([=](const Outcome&) {
+                     isResolving.set(false);
+                   });
                  });
   return model;
 }
@@ -333,21 +272,13 @@ Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Ref<Catalog>& cat
   return model;
 }
 
-Behavior<std::optional<std::string>> TalStatusModel::problemB(const Ref<Catalog>& catalog) {
-  return overallB(catalog)->closingMapB([](const Table& overall) {
-    const SyncProblem* problem = problemOf(overall["status"]);
-    return problem ? Value(fromZString(problem->message)) : Value();
-  });
-}
-
 Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Ref<Catalog>& catalog) {
   struct Source {
     Table overall, imports;
   };
   return make<HxModel>(combineB(
       [](const Source& now) {
-        const Value& status = now.overall["status"];
-        return (status != "ok" && status != "unknown") || now.imports["importProgress"].isNumber();
+        return now.overall["status"] != "ok" || now.imports["importProgress"].isNumber();
       },
       {{&Source::overall, overallB(catalog)},
        {&Source::imports, TalZuImportService::importStatusB()}}));

@@ -11,9 +11,8 @@ namespace talvo::TalStatusModel {
 /// The value's fields:
 ///   cloudyInnerIcon      "syncing", "warning" or absent
 ///   accountStatusString  "Sharing" for a library of somebody else
-///   libraryStatusString  "Up-to-date" (also just before the first sync), "Syncing", "2 Conflicts",
-///                        "Connection Error", or another reason why the library can't be synced:
-///                        "Not Enough Storage"
+///   libraryStatusString  "Up-to-date", "Syncing", "2 Conflicts", "Connection Error" or "Not Enough
+///                        Storage"
 Ref<HxModel> makeConciseBarModel(const Ref<Catalog>& catalog);
 
 /// The value's fields:
@@ -21,12 +20,8 @@ Ref<HxModel> makeConciseBarModel(const Ref<Catalog>& catalog);
 ///   syncProgress               from 0 to 1, or -1 when it isn't known; absent unless syncing
 ///   showBigCloudyInsteadOfBar  true if everything is up to date
 ///   hasConflictSubModel        whether the host should offer the sub-model "conflictedPhotos":
-///                              true if there are conflicts, and no problem that stops the sync
+///                              true if there are conflicts, and no error that stops the sync
 Ref<HxModel> makeDetailedStatusViewModel(const Ref<Catalog>& catalog);
-
-/// Returns a message for the user that says why the library isn't being synced. Absent if nothing
-/// prevents it.
-Behavior<std::optional<std::string>> problemB(const Ref<Catalog>& catalog);
 
 /// Returns a model whose value says whether the screen needs the button that opens the sheet.
 Ref<HxModel> makeShowCloudyButtonModel(const Ref<Catalog>& catalog);

@@ -21,10 +21,6 @@ TEST_F(TalStatusModelTest, TellsOfConflictsUntilTheyAreResolved) {
   EXPECT_THAT(shown(conflicts), testing::HasSubstr(photo));
   Ref<HxModel> choice = conflicts->models.find("resolve")->second(Values{photo}).model;
   EXPECT_THAT(shown(choice), testing::HasSubstr("Keep Local Version"));
-  device.disk().faults.room = 0;
-  send(choice, "resolveConflict", {photo, "local"});
-  device.disk().faults = {};
-  EXPECT_THAT(errors(), testing::HasSubstr("make sure that this device has enough free space"));
   send(choice, "resolveConflict", {photo, "local"});
   EXPECT_EQ(shown(bar), "{libraryStatusString = \"Up-to-date\",}");
   for (const auto& model : {bar, sheet, conflicts, choice}) model->close();

@@ -6,12 +6,12 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogList.h"
-#include "models/AskAgain.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
 #include "models/TalSettings.h"
 #include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkPrefs.h"
 #include "util/LkUndoManager.h"
@@ -56,7 +56,6 @@ struct State final : ModuleState {
   Behavior<User> reload;
   Behavior<Value> skippedFiles;  // of the user with this id
   std::string lastUserId;
-  unsigned signOuts = 0;
   Log& log = LkLogging::log("TalZuAccountService");
 };
 
@@ -90,7 +89,6 @@ Behavior<bool> hasValidLoginB() {
 std::string defaultCatalogKey(const std::string& userId) { return "CurrentCatalogFor" + userId; }
 
 AnyPromise endSessionP(const Ref<ZuUser>& user) {
-  ++State::current().signOuts;
   ZuCatalogList::stopWatchingForCatalogUpdates(*user);
   return user->logoutP();
 }
@@ -126,14 +124,14 @@ AnyPromise declineInvitationP(const std::string& libraryId) {
 }
 
 Behavior<std::optional<std::string>> ownerNameB(const Ref<ZuUser>& user, const Value& libraryId) {
-  return askAgainB([=] {
-    return ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapDataP([](const Table& users) {
-      for (const Value& member : users.items())
-        if (member.isTable() && member.table()["role"] == "owner")
-          return member.table()["full_name"];
-      return Value();
-    });
-  });
+  const auto nameP =
+      ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapDataP([](const Table& users) {
+        for (const Value& member : users.items())
+          if (member.isTable() && member.table()["role"] == "owner")
+            return member.table()["full_name"];
+        return Value();
+      });
+  return LkReactivePromiseBridge::promiseToBehavior(nameP)->skipErrorsB();
 }
 
 bool isAccepted(const Value& library) { return library.table()["acceptedInvite"].isTrue(); }
@@ -173,10 +171,7 @@ Running<Value> TalZuAccountService::logoutP() {
   if (!current) co_return Value();
   const Ref<ZuUser> user = *current;
   LkPrefs::set("login_clearCookiesBeforeNextLogin", true);
-  const unsigned before = state.signOuts;
   const Outcome outcome = co_await settled(ZuUserSettings::deleteDeviceTokenP(*user));
-  // Another call has signed the user out meanwhile. By now, somebody may have signed in again.
-  if (state.signOuts != before) co_return "done";
   if (!outcome.isError() || outcome.message() == "no_token") {
     // This signs the user out on this device even if the identity service can't be reached, or if
     // there are no tokens that it could revoke.

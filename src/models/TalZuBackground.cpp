@@ -22,11 +22,8 @@ Table backgroundOf(const Work& now) {
   const bool isImporting = mayRun && now.isImporting;
   const bool isUploading = mayRun && now.isUploading;
   const bool isDownloading = mayRun && now.isDownloading;
-  // An upload may have to wait for a network for hours, which would drain the battery.
-  const bool isOnline =
-      now.reachability != "unreachable" && now.reachability != "interventionRequired";
   Table shown{{"running", isImporting || isUploading || isDownloading},
-              {"disableIdleTimer", isImporting || (isUploading && isOnline)}};
+              {"disableIdleTimer", isImporting || isUploading}};
   if (isImporting) {
     shown.set(
         "unfinishedMessage",

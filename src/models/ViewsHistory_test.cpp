@@ -186,7 +186,7 @@ struct ViewsHistory : RandomAppFixture {
     return ids;
   }
   static Value filterOf(const View& view) {
-    return view.filter.empty() ? Value() : Value(Table::list({view.filter}));
+    return view.filter.empty() ? Value() : Value(view.filter);
   }
   std::multiset<std::string> shownBy(App& app, const View& view) {
     if (view.name != "tracksArray") return {photosIn(view.screen)};

@@ -18,13 +18,6 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-/// A change that a user makes on a screen.
-struct Change {
-  AppFixture::Screen screen;
-  const char* event;
-  Values values = {};
-};
-
 struct WholeAppTest : AppFixture {
   void addMoreTo(ModuleRegistry& modules) override {
     AppFixture::addMoreTo(modules);
@@ -32,16 +25,6 @@ struct WholeAppTest : AppFixture {
   }
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
 
-  /// Makes the changes on the laptop. Each time the user has to be told the reason for the refusal.
-  void expectRefused(const std::vector<Change>& changes, const std::string& reason) {
-    for (const Change& change : changes) {
-      change.screen.send(change.event, change.values);
-      EXPECT_THAT(laptop.errors.text(),
-                  HasSubstr("id = " + std::to_string(++told) + ", message = " + reason))
-          << change.event;
-    }
-  }
-  int told = 0;
   /// Leaves no room on the device's disk, and no reserve that the app could use.
   static void fillDisk(App& app) {
     sim::Disk& disk = app.device.process->disk();
@@ -137,110 +120,15 @@ TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
 }
 
 TEST_F(WholeAppTest, SaysThatTheDiskIsFullAndNotThatTheServiceIsAway) {
-  const std::string photo = phone.import(160), elsewhere = laptop.import(170);
+  const std::string photo = phone.import(160);
   auto sheet = phone.library.open("detailedStatusView");
   settle();
   fillDisk(phone);
   laptop.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
   sheet.shows("Please free up space");
-  phone.library.open("photoExporting", {Table::list({elsewhere})}).shows("not enough storage");
   phone.device.process->disk().faults = {};
   sheet.shows("showBigCloudyInsteadOfBar = true");
   phone.library.open("loupe", {photo}).shows("caption = Fjord");
-}
-
-TEST_F(WholeAppTest, SaysThatTheDiskIsFullWhenSharingCannotBeginOrEnd) {
-  const std::string photo = phone.import(160), shared = phone.import(170);
-  settle();
-  phone.library.resultOf("shareUrl", {shared});
-  auto albums = phone.library.open("albumsViewModel");
-  albums.open("createAlbum", {"Norway"}).shows("AlbumId");
-  const std::string album = phone.device.column("SELECT id FROM albums")[0];
-  auto sharing = albums.open("albumSharingViewModel", {album});
-  fillDisk(phone);
-  sharing.send("setSharingEnabled", {true});
-  for (auto [name, id] : {std::pair("shareUrl", photo), {"unshareAsset", shared}})
-    phone.device.outcomeOf(
-        [&] { return phone.models()[0]->models.find(name)->second(Values{id}).promise; });
-  phone.device.process->disk().faults = {};
-  phone.errors.shows("id = 3");
-  EXPECT_THAT(phone.errors.text(), testing::ContainsRegex("(Not enough local storage.*){3}"));
-  EXPECT_THAT(phone.errors.text(), Not(HasSubstr("network")));
-}
-
-TEST_F(WholeAppTest, SaysThatTheUserHasToSignInAgain) {
-  auto sheet = phone.library.open("detailedStatusView");
-  sheet.shows("showBigCloudyInsteadOfBar = true");
-  cloud.answer(ann.request("GET", "/identity/logout?client_id=" + cloud.client().id +
-                                      "&client_secret=" + cloud.client().secret +
-                                      "&access_token=" + ann.accessToken));
-  sheet.shows("Please sign in again");
-}
-
-TEST_F(WholeAppTest, SaysThatChangesAreLostOnceTheUserHasSignedOut) {
-  const std::string photo = laptop.import(160);
-  const Table photos = Table::list({photo});
-  auto albums = laptop.library.open("albumsViewModel");
-  albums.open("createAlbum", {"Norway"}).shows("AlbumId");
-  const std::string album = laptop.device.column("SELECT id FROM albums")[0];
-  auto settings = albums.open("albumSharingViewModel", {album});
-  auto loupe = laptop.library.open("loupe", {photo});
-  auto comments = loupe.open("comments"), editor = loupe.open("develop");
-  auto adding = laptop.library.open("photoAddToExistingAlbum", {photos});
-  auto event = laptop.library.open("removeEventName");
-  settings.shows("initialValue = Norway");
-  laptop.device.in([] { ZuAccountService::setCurrentUser({}); });
-  settings.send("commit", {"Norway"});
-  EXPECT_THAT(laptop.errors.text(), HasSubstr("errorQueue = {}")) << "the name is the same";
-  const std::vector<Change> changes{
-      {loupe, "setCaption", {"Fjord"}},     {comments, "addComment", {"Nice"}},
-      {comments, "deleteComment", {photo}}, {editor, "apply", {edited({400, 800})}},
-      {settings, "commit", {"Norge"}},      {settings, "setSharingEnabled", {true}},
-      {adding, "addToAlbum", {album}},      {albums, "deleteAlbum", {album}},
-      {loupe, "deleteAssetFromLibrary"}};
-  expectRefused(changes, "You have signed out. Please sign in and try again.");
-  expectRefused({{event, "removeEventName", {photos}}}, "There was an error");
-  laptop.device.in([&] { ZuAccountService::setCurrentUser(ann.id); });
-  expectRefused(changes, "This library has been closed. Please open it again.");
-}
-
-TEST_F(WholeAppTest, TellsNobodyWhatHasFailedForTheUserBefore) {
-  const cloud::User eve = cloud.signUp("eve@example.com");
-  const std::string photo = laptop.import(160);
-  for (int steps = 0; steps < 200; steps += 1 + steps / 2) {
-    laptop.startAnew();
-    const std::string other = laptop.import(170 + steps);
-    const size_t first = laptop.models().size();
-    laptop.library.open("loupe", {photo});
-    laptop.library.open("loupe", {other});
-    laptop.library.open("photoAddToNewAlbum");
-    laptop.keep([&] { return DwLibrary::makeLibraryModel(catalogId); });
-    laptop.device.in([&] {
-      auto open = [&](size_t model, const char* name, const Values& values = {}) {
-        const PlainValues arguments(values);
-        const auto& models = laptop.models()[first + model]->models;
-        models.find(name)->second(arguments.values()).promise->runUntilDone();
-      };
-      auto send = [&](size_t model, const char* name) {
-        laptop.models()[first + model]->events.find(name)->second({})->runUntilDone();
-      };
-      for (const char* name : {"shareUrl", "duplicateAsset", "unshare"}) open(0, name);
-      send(0, "toggleFavorite");
-      send(1, "deleteAssetFromLibrary");
-      const std::string name = "Album " + std::to_string(steps);
-      const Table photos = Table::list({photo});
-      open(2, "createAlbum", {name, photos});
-      open(3, "createAlbumAndShareP", {name + " to share", true, photos});
-    });
-    for (int i = 0; i < steps; i++) world.step();
-    laptop.device.handTo(eve);
-    settle(5);
-    const Screen newerErrors = laptop.keep([] { return TalvoErrors::pendingErrorsModel(); });
-    for (const Screen& errors : {laptop.errors, newerErrors})
-      EXPECT_THAT(errors.text(), HasSubstr("errorQueue = {}")) << steps;
-    laptop.device.handTo(ann);
-    settle(5);
-  }
 }
 
 TEST_F(WholeAppTest, GetsPhotosReadyToShare) {
@@ -342,18 +230,6 @@ TEST_F(WholeAppTest, OpensAndTakesCommentsWithoutANetwork) {
   laptop.library.open("comments", {photo}).shows("body = And so green");
 }
 
-TEST_F(WholeAppTest, LetsThePhoneSleepUntilThereIsANetwork) {
-  auto background = phone.library.open("backgroundModel");
-  phone.device.process->reachability().set("unreachable");
-  phone.import(160);
-  background.shows("running = true");
-  EXPECT_THAT(background.text(), HasSubstr("disableIdleTimer = false"));
-  cloud.kill();  // so that the upload lasts
-  phone.device.process->reachability().set("wifi");
-  background.shows("disableIdleTimer = true");
-  cloud.start();
-}
-
 TEST_F(WholeAppTest, IsUpToDateOnlyOnceAllIsSent) {
   cloud.kill();
   const std::string photo = phone.import(160);
@@ -399,30 +275,6 @@ struct DeletedElsewhereTest : WholeAppTest {
   const std::string photo = phone.import(160);
 };
 
-TEST_F(DeletedElsewhereTest, ThePhotoOnTheScreenTakesNoMoreChanges) {
-  laptop.library.open("allPhotos").shows(photo);
-  auto loupe = laptop.library.open("loupe", {photo});
-  auto comments = loupe.open("comments"), editor = loupe.open("develop");
-  auto date = laptop.library.open("assetDateEditModel", {photo});
-  loupe.shows("canCaption = true");
-  phone.library.open("loupe", {photo}).send("deleteAssetFromLibrary");
-  for (const Screen& screen : {loupe, comments, editor, date})
-    screen.shows("deletedMessage = This photo was deleted");
-  loupe.shows("canCaption = false");
-  loupe.shows("canDevelop = {1 = false, 2 = This photo was deleted");
-
-  const Table before = laptop.device.document("asset", photo);
-  expectRefused({{loupe, "setCaption", {"Fjord"}},
-                 {loupe, "toggleFavorite"},
-                 {comments, "addComment", {"Nice"}},
-                 {editor, "apply", {edited({400, 800})}},
-                 {date, "setDate", {"2012-05-02T08:00:00"}}},
-                "This photo was deleted");
-  EXPECT_EQ(onOneLine(laptop.device.document("asset", photo)), onOneLine(before));
-  EXPECT_THAT(comments.text(), Not(HasSubstr("Nice")));
-  laptop.library.open("photoExporting", {Table::list({photo})}).shows("because it was deleted");
-}
-
 TEST_F(DeletedElsewhereTest, APhotoThatIsImportedAgainStays) {
   constexpr const char* kPhotos = "SELECT docId FROM coreInfo";
   auto connect = [](App& app, bool isOn) {
@@ -449,85 +301,6 @@ TEST_F(DeletedElsewhereTest, APhotoThatIsImportedAgainStays) {
   phone.library.open("loupe", {phone.device.column(kPhotos)[0]}).send("deleteAssetFromLibrary");
   settle();
   EXPECT_THAT(laptop.device.column(kPhotos), testing::IsEmpty());
-}
-
-TEST_F(DeletedElsewhereTest, APhotoIsDeletedWhileAChangeIsBeingSaved) {
-  const std::string others[] = {phone.import(170), phone.import(180), phone.import(190)};
-  settle();
-  auto deleteNow = [&](const std::string& id) {
-    laptop.device.in([&] {
-      laptop.device.catalog->shared()->docStore().setServerValueP("asset", id,
-                                                                  {{"_deleted", true}});
-    });
-  };
-  auto loupe = [&](const std::string& id) { return laptop.library.open("loupe", {id}); };
-  const std::pair<std::string, Change> changes[] = {
-      {photo, {loupe(photo), "setCaption", {"Fjord"}}},
-      {others[0], {loupe(others[0]), "toggleFavorite"}},
-      {others[1], {loupe(others[1]).open("comments"), "addComment", {"Nice"}}},
-      {others[2], {loupe(others[2]).open("develop"), "apply", {edited({400, 800})}}}};
-  settle();
-  for (const auto& [id, change] : changes) {
-    deleteNow(id);
-    expectRefused({change}, "This photo was deleted");
-  }
-}
-
-TEST_F(DeletedElsewhereTest, TheAlbumOnTheScreenTakesNoMoreChanges) {
-  phone.library.open("albumsViewModel").open("createAlbum", {"Norway"});
-  auto albums = laptop.library.open("albumsViewModel");
-  albums.shows("name = Norway");
-  const std::string album = laptop.device.column("SELECT id FROM albums")[0];
-  auto detail = albums.open("albumDetailViewModelForAlbumId", {album});
-  auto settings = albums.open("albumSharingViewModel", {album});
-  settings.shows("initialValue = Norway");
-  phone.library.open("albumsViewModel").send("deleteAlbum", {album});
-  for (const Screen& screen : {detail, settings}) screen.shows("This album was deleted");
-
-  settings.send("commit", {"Norway"});
-  EXPECT_THAT(laptop.errors.text(), HasSubstr("errorQueue = {}")) << "the name is the same";
-  const Table photos = Table::list({photo});
-  expectRefused({{settings, "commit", {"Norge"}},
-                 {settings, "setSharingEnabled", {true}},
-                 {settings, "setAllowDownloads", {true}},
-                 {detail, "addToAlbum", {album, photos}},
-                 {laptop.library.open("importModel"), "addToAlbum", {album, photos}},
-                 {detail, "removeFromAlbum", {photos}}},
-                "This album was deleted");
-  albums.open("renameAlbum", {album, "Norge"}).shows("Error = This album was deleted");
-}
-
-TEST_F(WholeAppTest, SaysWhatAWebLinkWaitsFor) {
-  const Value photos = Table::list({phone.import(160)});
-  auto ask = [&](size_t model, const char* name, const Values& values) {
-    return phone.keep([&] {
-      const PlainValues arguments(values);
-      const ModelSource link = phone.models()[model]->models.find(name)->second(arguments.values());
-      return make<HxModel>(LkReactivePromiseBridge::promiseToBehavior(link.promise));
-    });
-  };
-  const std::pair<const char*, bool> reasons[] = {{"Waiting for a network connection", false},
-                                                  {"the server can't be reached", true}};
-  for (const auto& [reason, hasNetwork] : reasons) {
-    SCOPED_TRACE(reason);
-    auto adding = phone.library.open("photoAddToNewAlbum");
-    const char* name = hasNetwork ? "Norway" : "Sweden";
-    const Value album = adding.resultOf("createAlbum", {name, photos});
-    settle();
-    auto settings = adding.open("albumSettingsViewModel", {album});
-    if (!hasNetwork) phone.device.process->reachability().set("unreachable");
-    const int fault = hasNetwork ? cloud.faults().add({.losesRequest = true}) : 0;
-    const size_t last = phone.models().size() - 1;
-    const Screen links[] = {ask(last - 1, "shareAlbum", {album}), ask(last, "shareAlbumUrl", {})};
-    settle(300);  // for two requests that time out, and the pause between them
-    for (const Screen& screen : {adding, settings}) screen.shows(reason);
-    for (const Screen& link : links) EXPECT_THAT(link.text(), Not(HasSubstr("http")));
-    phone.device.process->reachability().set("wifi");
-    cloud.faults().remove(fault);
-    for (const Screen& link : links) link.shows("http");
-    for (const Screen& screen : {adding, settings})
-      EXPECT_THAT(screen.text(), Not(HasSubstr(reason)));
-  }
 }
 
 TEST_F(WholeAppTest, EndsWhileScreensAreOpen) {
