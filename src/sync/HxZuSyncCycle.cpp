@@ -58,25 +58,25 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
 
   context.state->isTurnOfPostponed = !context.state->isTurnOfPostponed;
   co_await QueuedDocuments::reviewPostponedP(context);
+
+  // What other people still see, although it was changed or deleted here. There may be thousands of
+  // new photos, so this doesn't wait for anything new.
   reportActivity(co_await processDeleteQueueP(context));
   capture->set("processDeleteAssetQueueP_DONE", true);
+  reportActivity(co_await processDeleteAlbumAssetQueueP(context));
+  reportActivity(co_await processUploadQueueP(context, kChanges));
 
-  // Albums, shares, and the fields of photos. The service has to know a new photo before it accepts
-  // anything else about it.
-  const bool hasSentFields = co_await processUploadQueueP(context, Urgency::beforeMemberships);
+  // The service has to know a new photo before it accepts anything else about it.
+  const bool hasSentFields = co_await processUploadQueueP(context, kNewFields);
   reportActivity(hasSentFields);
   capture->set("processUploadQueueP_DONE", true);
 
-  // Which photos are in which albums. Removals don't wait until the service knows all new photos.
-  // Until then, the web page of a shared album would still show a photo that was removed.
-  const bool hasSentMemberships =
-      co_await processAlbumAssetQueueP(context, /*onlyRemovals=*/hasSentFields);
+  const bool hasSentMemberships = !hasSentFields && co_await processCreateAlbumAssetQueueP(context);
   reportActivity(hasSentMemberships);
   capture->set("processAlbumAssetQueueP_DONE", true);
 
-  // Everything else: comments, then renditions, then originals.
   if (!hasSentFields && !hasSentMemberships)
-    reportActivity(co_await processUploadQueueP(context, Urgency::all));
+    reportActivity(co_await processUploadQueueP(context, kEverythingElse));
   capture->set("processSlowUploadQueueP_DONE", true);
   if (didAnything) co_return {true, received};
 

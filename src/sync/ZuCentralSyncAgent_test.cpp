@@ -627,6 +627,18 @@ TEST_F(ZuCentralSyncAgentTest, SendsACroppedPhotoWhileManyNewOnesAreSent) {
   EXPECT_GE(requestsWith(photo + "/revisions/").size(), before + 4);
 }
 
+TEST_F(ZuCentralSyncAgentTest, SendsANewAlbumWhileManyOldPhotosAreEdited) {
+  std::vector<std::string> photos;
+  for (int i = 0; i < 40; i++) photos.push_back(phone.import("2013-05-02T08:07:06"));
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 20});
+  for (const std::string& photo : photos)
+    phone.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  const std::string album = createAlbum("Norway");
+  settle(60);
+  EXPECT_TRUE(isOnService(album));
+}
+
 TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");
