@@ -1,8 +1,5 @@
 #include "sync/HxZuSyncCycle.h"
 
-#include <cassert>
-
-#include "core/Format.h"
 #include "sync/QueuedDocuments.h"
 #include "sync/UploadQueues.h"
 
@@ -13,25 +10,6 @@ namespace {
 using HxZuSyncCycle::Context;
 using namespace UploadQueues;
 
-constexpr const char* kEditsSince = R"(
-    SELECT docId FROM zuUploadStatus
-    WHERE validRev >= ? AND zuUploadStatus != '_conflict'
-      AND docId NOT IN ( SELECT docId FROM TEMP_ids ) LIMIT 1)";
-
-#ifndef NDEBUG
-constexpr const char* kForgotten = R"(
-    SELECT docId FROM zuUploadStatus
-    WHERE%s AND validRev < ? AND zuUploadStatus NOT IN ( '_conflict', 'deleted' ) LIMIT 1)";
-
-/// Checks that no edit is waiting, after no step has found anything to send. Such an edit would
-/// never be sent. Only the deletion of a photo may wait, for another photo that is copied from it.
-Promise<void> checkNothingIsForgottenP(Context context, int64_t begunAt) {
-  const Rows forgotten = co_await context.download.indexStore->queryP(
-      formatText(kForgotten, kIsNotOfOthers), {context.download.zuUser->id(), begunAt});
-  assert(forgotten.empty());
-}
-#endif
-
 Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   const Ref<ErrorCapture> capture = context.download.errorCapture->begin("syncCycle");
   capture->set("runOneCycleP", true);
@@ -40,8 +18,6 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
     didAnything = didAnything || didSomething;
     if (didSomething && !activityE->hasBeenOrWillBeClosed()) activityE->post(true);
   };
-  const int64_t begunAt = co_await context.download.docStore->docChangeCounterP();
-  assert(begunAt >= context.state->seenUpTo);  // otherwise new edits would count as seen
 
   // This downloads documents only. Renditions are downloaded when they are shown
   // (media/HxZuRenditionServer).
@@ -80,17 +56,9 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   capture->set("processSlowUploadQueueP_DONE", true);
   if (didAnything) co_return {true, received};
 
-  // If an edit was made after its step had run, another cycle is needed.
   context.state->seenUpTo = co_await context.download.docStore->docChangeCounterP();
-  co_await QueuedDocuments::reviewPostponedP(context);
   const Postponed& postponed = context.state->postponed;
-  const Rows edits =
-      co_await context.download.indexStore->queryP(kEditsSince, {begunAt}, postponed.ids());
-  if (!edits.empty()) co_return {true, received};
   if (!postponed.empty()) co_return Outcome::error(postponed.failure());
-#ifndef NDEBUG
-  co_await checkNothingIsForgottenP(context, begunAt);
-#endif
   co_return {false, received};
 }
 

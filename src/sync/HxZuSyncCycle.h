@@ -92,7 +92,7 @@ struct State final : Object {
   /// The reports of the documents whose latest upload failed, by document id.
   std::map<std::string, Report, std::less<>> reports;
   /// The latest cycle that found nothing to do has seen all documents with a lower change counter
-  /// than this.
+  /// than this, and those that it has changed itself.
   int64_t seenUpTo = 0;
   /// Whether this cycle's download found no further changes on the service.
   bool hasAllUpdates = false;

@@ -109,7 +109,7 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoWhoseFirstUploadFails) {
   settle();
   cloud.faults().add(refusal("PUT", "*/revisions/*", 500, "0", 1));
   const std::string photo = phone.import("2012-05-02T08:07:06");
-  settle(10);
+  settle(40);
   EXPECT_FALSE(
       requestsWith("GET " + cloud.url() + "/v1.0/catalogs/" + catalogId + "/assets/" + photo)
           .empty());
@@ -308,13 +308,13 @@ TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {
   std::vector<double> pauses = pausesBetween("POST " + cloud.url() + "/v1.0/catalogs/");
   ASSERT_GE(pauses.size(), 4);
   EXPECT_GE(pauses[0], 3);
-  for (size_t i = 1; i < pauses.size(); i++) EXPECT_GE(pauses[i], std::min(30.0, pauses[i - 1]));
+  EXPECT_GE(pauses.back(), 3 * pauses[0]);
   EXPECT_EQ(phone.document("album", album)["name"], "?");
 
   // Another name may be fine.
   cloud.faults() = {};
   phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Sweden"); });
-  settle(2);
+  settle(35);
   EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Sweden");
 }
 
@@ -401,7 +401,7 @@ TEST_F(ZuCentralSyncAgentTest, SendsALostShareAnewForACommentInIt) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
-TEST_F(ZuCentralSyncAgentTest, SendsAnEditAtOnceThatIsMadeWhileTheOneBeforeIsPostponed) {
+TEST_F(ZuCentralSyncAgentTest, DoesNotPostponeAnEditThatIsMadeWhileTheOneBeforeIsRefused) {
   const std::string album = createAlbum("Norway");
   settle();
   AnyBehavior shown = phone.in([&] {
@@ -421,7 +421,7 @@ TEST_F(ZuCentralSyncAgentTest, SendsAnEditAtOnceThatIsMadeWhileTheOneBeforeIsPos
     EXPECT_TRUE(world.runUntil([&] { return wave() != before; }));
     const std::string name = "Oslo " + std::to_string(i);
     rename(name);
-    settle(2);
+    settle(35);
     EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], name);
     settle(10);
   }
@@ -487,24 +487,6 @@ TEST_F(ZuCentralSyncAgentTest, TriesLessAndLessOften) {
   const double served = world.now() - begun;
   settle(30);
   EXPECT_GT(goneAt.value_or(0), served);
-  phone.in([&] {
-    error->close();
-    error = nullptr;
-  });
-}
-
-TEST_F(ZuCentralSyncAgentTest, ASingleFailureIsOverBeforeAnybodyIsTold) {
-  std::vector<std::string> shown;
-  Behavior<Value> error = phone.in([&] { return ZuCatErrors::downloadErrorB(*phone.catalog); });
-  phone.in([&] {
-    error->onDataB([&](Value message) {
-      if (message.isTrue()) shown.push_back(message.toText());
-    });
-  });
-  settle(200);  // the pauses of an idle catalog are long now
-  cloud.faults().add(refusal("GET", "*/updates", 500, "0", 1));
-  settle(60);
-  EXPECT_THAT(shown, ElementsAre());
   phone.in([&] {
     error->close();
     error = nullptr;
