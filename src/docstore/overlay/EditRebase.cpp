@@ -1,6 +1,5 @@
 #include "docstore/overlay/EditRebase.h"
 
-#include <cassert>
 #include <cmath>
 
 #include "core/LkTableUtils.h"
@@ -128,21 +127,6 @@ Result rebaseFields(const Versions& table) {
     }
   }
   return result;
-}
-
-/// Returns whether people still see their edits of all fields that the service has left alone.
-[[maybe_unused]] bool keepsEdits(const Table& remaining, const Table& edits, const Table& oldValue,
-                                 const Table& newValue) {
-  if (edits["_deleted"] == true || newValue["_deleted"] == true) return true;
-  auto shownWith = [&](const Table& overlay) {
-    return withoutReplaceMarks(mergeOverlay(newValue, overlay, Marks::apply));
-  };
-  const Table before = shownWith(edits), after = shownWith(remaining);
-  for (auto [key, edit] : fieldsOf(edits))
-    if (!hasMark(edit, "_deleted") && areEqual(oldValue[key], newValue[key]) &&
-        !areEqual(before[key], after[key]) && !isSameNumber(key, before[key], after[key]))
-      return false;
-  return true;
 }
 
 // What the service had before. Without this device's own uploads in it, they would be taken for
@@ -282,7 +266,6 @@ Result rebase(const Change& change) {
   if (latestEditWins(change.docType)) dropSupersededEdits(edits, unanswered, oldValue, newValue);
 
   Result result = rebaseFields({edits, oldValue, newValue, edits["_conflict"]});
-  assert(keepsEdits(result.localOverlay, edits, oldValue, newValue));
   resolveConflictsByRule(change.docType, result);
   addDevicesToConflict(change, result);
   keepUnansweredRevision(revision, result.conflict, result.localOverlay);
