@@ -163,7 +163,7 @@ TEST_F(ZuDocStoreImpTest, TakesADocumentWhoseIdWasTakenForAnothers) {
   EXPECT_THAT(now(), testing::StartsWith("2 {_zuMetadataUploadStatus = \"uploaded\",title = 1,}"));
 }
 
-TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOne) {
+TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOneOnceItIsOpenedAgain) {
   const std::pair<const char*, const char*> cases[] = {
       {"serverBaseValue", "{stars = 5,title = 2,}"},  // the edits are still there
       {"localOverlay", "{_zuMetadataUploadStatus = \"uploaded\",title = 2,}"},
@@ -176,7 +176,9 @@ TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOne) {
     HxSQLiteDatabase(ZuDocStoreImp::fileOf(kCatalog).toText())
         .exec("UPDATE documents SET " + std::string(damaged) + " = x'ff'");
     store = make<ZuDocStoreImp>(kCatalog);
-    EXPECT_THROW(now(), Error);
+    EXPECT_THROW(serve("{title = 2}"), Error);
+    store->close();
+    store = make<ZuDocStoreImp>(kCatalog);
     serve("{title = 2}");
     EXPECT_THAT(now(), HasSubstr(left));
     store->close();
