@@ -192,11 +192,10 @@ TEST_F(ZuDocStoreImpTest, PassesOverDamagedDocuments) {
   HxSQLiteDatabase(ZuDocStoreImp::fileOf(kCatalog).toText())
       .exec("UPDATE documents SET localOverlay = x'ff' WHERE changeCounter != 3");
   store = make<ZuDocStoreImp>(kCatalog);
-  Table page = store->changedDocs({{"fromChangeCounter", 1}, {"limit", 1}});
-  ASSERT_EQ(page.length(), 1U);  // an empty one would be the last
+  const Table page = store->changedDocs({{"fromChangeCounter", 1}});
+  ASSERT_EQ(page.length(), 1U);
   EXPECT_EQ(page[1].table()["_docId"], idOf(3));
-  page = store->changedDocs({{"fromChangeCounter", page["continueFrom"]}, {"limit", 1}});
-  EXPECT_EQ(onOneLine(page), "{continueFrom = 5,}");
+  EXPECT_EQ(page["continueFrom"], 5);
 }
 
 // SQLite can read such a page, but not find its documents.
