@@ -5,12 +5,13 @@
 
 namespace talvo {
 
-Promise<Rows> QueuedDocuments::rowsP(Context context, std::string sql, Values arguments,
-                                     Postponed::Which without) {
+Promise<Rows> QueuedDocuments::rowsP(Context context, std::string sql, Values arguments) {
   const Ref<HxIndexStore> index = context.download.indexStore;
   const Postponed& postponed = context.state->postponed;
-  Rows rows = co_await index->queryP(sql, arguments, postponed.ids(without));
-  if (rows.empty() && !postponed.empty() && without == Postponed::Which::all)
+  Rows rows;
+  if (!postponed.empty() && !context.state->isTurnOfPostponed)
+    rows = co_await index->queryP(sql, arguments, postponed.ids());
+  if (rows.empty())
     rows = co_await index->queryP(sql, arguments, postponed.ids(Postponed::Which::pausing));
   if (!rows.empty()) HxZuDownloadTask::discardNextPage();
   co_return rows;

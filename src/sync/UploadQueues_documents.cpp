@@ -50,10 +50,11 @@ class UploadPass final : public Object {
         concurrency);
     concurrency = timeouts_ > 0 ? std::max(1, count - timeouts_)
                                 : std::min(Concurrency::kMost, concurrency + 1);
-    areAllRefused = refused_ == count;
+    areAllNewlyRefused = newlyRefused_ == count;
   }
   bool madeProgress = false;
-  bool areAllRefused = false;
+  /// Whether all documents were refused, and none of them had been postponed before.
+  bool areAllNewlyRefused = false;
 
  private:
   struct Upload final : Object {
@@ -209,23 +210,23 @@ class UploadPass final : public Object {
       constexpr int kLevels = 21;
       return !LkTableUtils::deepEquals(withoutMarks(upload->before), withoutMarks(after), kLevels);
     };
-    if (upload->isRefused && !hasChanged()) {
-      refused_++;
+    if (upload->isRefused && !hasChanged())
       after = co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
-    }
     if (hasChanged()) {
       madeProgress = true;
       context_.state->postponed.remove(upload->id);
       co_return;
     }
-    context_.state->postponed.add(upload->id, Document::changeCounter.in(after).value_or(0),
-                                  kUploadsFailed, upload->isLasting);
+    const bool isNew =
+        context_.state->postponed.add(upload->id, Document::changeCounter.in(after).value_or(0),
+                                      kUploadsFailed, upload->isLasting);
+    newlyRefused_ += isNew && upload->isRefused;
   }
 
   const Context context_;
   const Ref<ErrorCapture> capture_;
   int timeouts_ = 0;
-  int refused_ = 0;
+  int newlyRefused_ = 0;
 };
 
 }  // namespace
@@ -241,17 +242,14 @@ constexpr const char* kNextToSend = R"(
     ORDER BY uploadOrder, uploadWave, zuUploadStatus, captureDate DESC, validRev LIMIT 4)";
 
 Promise<bool> UploadQueues::processUploadQueueP(Context context, const char* condition) {
-  for (bool isTurnOfPostponed = context.state->isTurnOfPostponed;; isTurnOfPostponed = false) {
-    const Rows rows =
-        co_await rowsP(context, formatText(kNextToSend, kIsNotOfOthers, condition),
-                       {context.download.zuUser->id()},
-                       isTurnOfPostponed ? Postponed::Which::pausing : Postponed::Which::all);
+  for (;;) {
+    const Rows rows = co_await rowsP(context, formatText(kNextToSend, kIsNotOfOthers, condition),
+                                     {context.download.zuUser->id()});
     if (rows.empty()) co_return false;
     auto pass = make<UploadPass>(context);
     co_await pass->runP(rows);
-    // If all of them were refused, the next documents may still be accepted.
-    if (pass->madeProgress || !(pass->areAllRefused || isTurnOfPostponed))
-      co_return pass->madeProgress;
+    // If the service refuses all of them, it may still accept the next ones.
+    if (pass->madeProgress || !pass->areAllNewlyRefused) co_return pass->madeProgress;
   }
 }
 

@@ -331,6 +331,18 @@ TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsWhatTheServiceKeepsRefusing) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, ReceivesChangesWhileManyPhotosAreSlowlyRefused) {
+  Device& tablet = add("tablet", ann);
+  cloud::Fault fault = refusal("PUT", "*/revisions/*", 400, "1005", 1'000'000);
+  fault.delay = 30;
+  cloud.faults().add(fault);
+  for (int i = 0; i < 100; i++) phone.import("2012-05-02T08:07:06");
+  settle(3600);
+  tablet.dataOf([&] { return ZuCatAlbums::createAlbumP(*tablet.catalog, "Norway"); });
+  settle(120);
+  EXPECT_THAT(phone.column("SELECT name FROM albums"), ElementsAre("Norway"));
+}
+
 TEST_F(ZuCentralSyncAgentTest, SeldomSendsPicturesThatTheServiceFailsToStore) {
   cloud.faults().add(refusal("PUT", "*/renditions/*", 500, "", 1'000'000));
   phone.import("2012-05-02T08:07:06");
