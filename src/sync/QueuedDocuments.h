@@ -44,6 +44,6 @@ void postpone(const Context& context, const std::vector<PendingUpload>& document
               const Value& failure, bool isRefused);
 /// Moves the document behind all others that have the same upload order. Returns the document as it
 /// is afterwards.
-Promise<Table> bumpUploadWaveP(Context context, std::string type, std::string id, int uploadOrder);
+Promise<Table> bumpUploadWaveP(Context context, std::string type, std::string id);
 
 }  // namespace talvo::QueuedDocuments

@@ -42,7 +42,7 @@ class UploadPass final : public Object {
   Promise<void> runP(Rows rows) {
     Table uploads;
     for (auto [id, type, status, order] : rows.as<Text, Text, Text, int>())
-      if (order == rows[0].integer(3)) uploads.append(make<Upload>(id, type, status, order));
+      if (order == rows[0].integer(3)) uploads.append(make<Upload>(id, type, status));
     const int count = static_cast<int>(uploads.length());
     int& concurrency = Universe::current().state<Concurrency>().now;
     co_await LkPromises::allP(
@@ -58,11 +58,9 @@ class UploadPass final : public Object {
 
  private:
   struct Upload final : Object {
-    Upload(Text id, Text type, Text status, int order)
-        : id(id), type(type), uploadStatus(status), order(order) {}
+    Upload(Text id, Text type, Text status) : id(id), type(type), uploadStatus(status) {}
     std::string_view className() const noexcept override { return "UploadPass::Upload"; }
     const std::string id, type, uploadStatus;
-    const int order;
     Table before;
     bool isRefused = false;
     bool isLasting = false;  // whether the failure is likely to last
@@ -211,7 +209,7 @@ class UploadPass final : public Object {
       return !LkTableUtils::deepEquals(withoutMarks(upload->before), withoutMarks(after), kLevels);
     };
     if (upload->isRefused && !hasChanged())
-      after = co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
+      after = co_await bumpUploadWaveP(context_, upload->type, upload->id);
     if (hasChanged()) {
       madeProgress = true;
       context_.state->postponed.remove(upload->id);

@@ -4,7 +4,6 @@
 #include "documents/AlbumFields.h"
 #include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
-#include "transfers/HxZuSyncConstants.h"
 #include "transfers/MembershipRequest.h"
 #include "transfers/ZuCentralUploadUtils.h"
 #include "util/LkIdGenerator.h"
@@ -85,8 +84,7 @@ class AlbumRequest final : public Object {
       co_await recreateP(membership, refusal.asset);
     } else {
       const Table moved =
-          co_await bumpUploadWaveP(context_, std::string(Document::kAlbumAsset), membership.docId,
-                                   HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset));
+          co_await bumpUploadWaveP(context_, std::string(Document::kAlbumAsset), membership.docId);
       postpone(context_, {{membership.docId, Document::changeCounter.in(moved).value_or(0)}},
                "Got error " + std::to_string(refusal.code) + " for a photo in an album",
                /*isRefused=*/true);
