@@ -54,8 +54,7 @@
 // cycle first downloads what has changed there:
 // - If the photo has the new caption, the device recognises its own edit by `_unansweredValues`,
 //   and removes the caption from the overlay.
-// - If the photo has the old caption, the new one is sent again, as the same revision. The service
-//   stores a revision only once. So if somebody has restored the old caption since, it stays.
+// - If the photo has the old caption, the new one is sent again.
 // - If somebody else has changed the caption too, the user has to choose one of the two
 //   (docstore/overlay/EditRebase.h).
 //

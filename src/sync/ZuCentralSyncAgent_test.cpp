@@ -814,54 +814,6 @@ TEST_F(ZuCentralSyncAgentTest, HasNoConflictWithItsOwnPhotoThatArrivedTwice) {
             "Waterfall");
 }
 
-TEST_F(ZuCentralSyncAgentTest, DoesntOverwriteACaptionThatWasRestoredWhenAnAnswerWasLost) {
-  Device& tablet = add("tablet", ann);
-  const std::string photo = phone.import("2012-05-02T08:07:06");
-  settle();
-  auto caption = [&](Device& device, const char* text) {
-    device.outcomeOf([&] { return ZuCatCaptions::setAssetCaptionP(*device.catalog, photo, text); });
-  };
-  caption(phone, "Sea");
-  settle();
-  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .times = 1, .losesAnswer = true});
-  requests.clear();
-  caption(phone, "Autumn");
-  world.runUntil([&] { return !requestsWith("PUT").empty(); });
-  settle(0.5);
-  phone.process->reachability().set("unreachable");
-  settle(60);
-  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Autumn");
-  caption(tablet, "Sea");
-  tablet.dataOf([&] { return ZuCatFavorites::setMyFavoriteP(*tablet.catalog, photo, true); });
-  settle(60);
-  phone.process->reachability().set("wifi");
-  settle();
-  for (Device* device : {&phone, &tablet})
-    EXPECT_EQ(device->document("asset", photo)["caption"], "Sea");
-  caption(phone, "Autumn");
-  settle();
-  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Autumn");
-}
-
-// Earlier versions of the app remove `_unansweredValues` once they have sent an edit.
-TEST_F(ZuCentralSyncAgentTest, RepeatsNoRevisionAfterAnEarlierVersionHasSentAnother) {
-  const std::string photo = phone.import("2012-05-02T08:07:06");
-  settle();
-  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .times = 1, .losesRequest = true});
-  requests.clear();
-  phone.outcomeOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Sea"); });
-  world.runUntil([&] { return !requestsWith("PUT").empty(); });
-  settle(0.5);
-  phone.outcomeOf([&] {
-    return phone.writeP("asset", photo,
-                        {{"_localOnly", Table{{"_unansweredValues", Table{{"_delete", true}}}}}});
-  });
-  settle();
-  const auto sent = requestsWith("PUT");
-  ASSERT_EQ(sent.size(), 2U);
-  EXPECT_NE(sent[0], sent[1]);
-}
-
 TEST_F(ZuCentralSyncAgentTest, ShowsEverywhereWhatWasTypedLastWhenAnswersAreLost) {
   Device& tablet = add("tablet", ann);
   const std::string photo = phone.import("2012-05-02T08:07:06");

@@ -168,19 +168,6 @@ Value removeNote(Table& localOverlay, const char* name) {
   return note;
 }
 
-/// Keeps the record of an unanswered revision (transfers/UploadSteps.h) with those of its values
-/// that will be sent again. After a conflict the user decides anew, which needs a new revision.
-void keepUnansweredRevision(const Value& sent, const Table& conflict, Table& localOverlay) {
-  Table values;
-  for (auto [key, value] : LkTableUtils::derefOpt(sent, "values").tableOrEmpty())
-    if (areEqual(localOverlay[key], value)) values.set(key, value);
-  if (values.empty() || !conflict.empty()) return;
-  Table notes = localOverlay["_localOnly"].tableOrEmpty().copy();
-  notes.set("_unansweredValues",
-            Table{{"revision", Table{{"id", sent.table()["id"]}, {"values", values}}}});
-  localOverlay.set("_localOnly", notes);
-}
-
 // Rules that resolve conflicts.
 
 /// Returns whether the latest edit wins, without a conflict. Only for photos can people choose
@@ -247,11 +234,9 @@ Result rebase(const Change& change) {
   Table edits = change.localOverlay.copy();
   Value uploaded = removeNote(edits, "_uploadedValues");
   Table unanswered = removeNote(edits, "_unansweredValues").tableOrEmpty();
-  Value revision = unanswered["revision"];
   if (!change.accepted.isAbsent()) {
     uploaded = change.accepted;
     unanswered = Table();
-    revision = {};
   }
   // A document that was created here exists on the service only if its first upload has arrived.
   const bool hasFirstArrived = uploaded.isAbsent() && change.oldValue.isAbsent() &&
@@ -268,7 +253,6 @@ Result rebase(const Change& change) {
   Result result = rebaseFields({edits, oldValue, newValue, edits["_conflict"]});
   resolveConflictsByRule(change.docType, result);
   addDevicesToConflict(change, result);
-  keepUnansweredRevision(revision, result.conflict, result.localOverlay);
   return result;
 }
 
