@@ -43,7 +43,7 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   reportActivity(co_await processUploadQueueP(context, kChanges));
 
   // The service has to know a new photo before it accepts anything else about it.
-  const bool hasSentFields = co_await processUploadQueueP(context, kNewFields);
+  const bool hasSentFields = co_await processUploadQueueP(context, kFields);
   reportActivity(hasSentFields);
   capture->set("processUploadQueueP_DONE", true);
 

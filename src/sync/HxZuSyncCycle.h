@@ -19,18 +19,19 @@
 //     /assets/ID/comments/ID                       comment
 //   PUT /assets/ID/revisions/ID/children/ID      the changed fields of a photo, as a new revision
 //
-//   PUT or POST /albums/ID                       an album
-//   PUT or POST /spaces/ID                       a share
+//   PUT or POST /albums/ID                       a new or changed album
+//   PUT or POST /spaces/ID                       a new or changed share
 //   PUT /assets/ID/revisions/ID                  a new photo
 //   PUT /albums/ID/assets                        photos that were added to an album
 //   PUT /assets/ID/comments/ID                   a comment
 //   PUT /assets/ID/revisions/ID/renditions/ID    a smaller picture of a photo
 //   PUT /assets/ID/revisions/ID/master           its original
 //
-// The first group is about what other people already see: every cycle uploads a batch of each kind.
-// So a deleted comment, or the new pictures of a cropped photo, never wait for thousands of new
-// photos. The second group is about what is new. Photos are added to albums only after all albums,
-// shares and fields of photos are sent, and the steps below wait for that.
+// The first group is about what other people still see, although it was changed or deleted here.
+// Every cycle uploads a batch of each kind, whatever else is waiting. So a deleted comment, or the
+// new pictures of a cropped photo, never wait for thousands of new photos. In the second group,
+// photos are added to albums only after all albums, shares and fields of photos are sent, and the
+// steps below wait for that.
 //
 // If the download fails, or another page may follow, nothing is uploaded: this could replace an
 // edit of another device that this one hasn't seen.

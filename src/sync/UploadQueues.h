@@ -23,10 +23,10 @@ Promise<bool> processDeleteQueueP(Context context);
 // What `processUploadQueueP` uploads: conditions for the column `uploadOrder`, whose values are in
 // transfers/HxZuSyncConstants.h.
 
-/// Changes and deletions of what other people already see.
+/// Changes of photos that other people already see, and deletions.
 inline constexpr const char* kChanges = "uploadOrder == 0";
-/// New albums and shares, and the fields of new photos.
-inline constexpr const char* kNewFields = "uploadOrder BETWEEN 1 AND 3";
+/// Albums, then shares, then the fields of new photos.
+inline constexpr const char* kFields = "uploadOrder BETWEEN 1 AND 3";
 /// Comments, then renditions, then originals.
 inline constexpr const char* kEverythingElse = "uploadOrder > 3";
 /// Uploads up to four documents that have the same upload order. If the service refuses all of
