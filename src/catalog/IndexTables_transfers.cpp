@@ -30,7 +30,9 @@ int uploadOrder(const Table& document, Text type, Text status) {
   using namespace HxZuSyncConstants;
   // Whether other people can see the photo, perhaps in an earlier version.
   const bool isShown = AssetFields::previewLink.href.in(document).has_value();
-  if (status == "deleted" || (isShown && isNotUploaded(status))) return kChangeOrder;
+  // The deletion of a photo waits until its copies have the original.
+  const bool isCopy = AssetFields::copyMasterFrom.in(document).has_value();
+  if (status == "deleted" || (isNotUploaded(status) && (isShown || isCopy))) return kChangeOrder;
   if (type == Document::kAsset && status == "notUploaded") return kAssetPreviewPixels;
   if (type == Document::kAsset && status == "notUploadedStage2-original") return kAssetFullPixels;
   return uploadOrderForDocType(type);

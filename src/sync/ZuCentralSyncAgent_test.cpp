@@ -621,6 +621,18 @@ TEST_F(ZuCentralSyncAgentTest, SendsACroppedPhotoWhileManyNewOnesAreSent) {
   EXPECT_GE(requestsWith(photo + "/revisions/").size(), before + 4);
 }
 
+TEST_F(ZuCentralSyncAgentTest, DeletesACopiedPhotoWhileManyNewOnesAreSent) {
+  Device& tablet = add("tablet", ann);  // which never had the file
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 20});
+  for (int i = 0; i < 40; i++) tablet.import("2013-05-02T08:07:06");
+  tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); });
+  tablet.dataOf([&] { return ZuCatDeletion::deletePhotoP(*tablet.catalog, photo); });
+  settle(100);
+  EXPECT_FALSE(isOnService(photo));
+}
+
 TEST_F(ZuCentralSyncAgentTest, SendsANewAlbumWhileManyOldPhotosAreEdited) {
   std::vector<std::string> photos;
   for (int i = 0; i < 40; i++) photos.push_back(phone.import("2013-05-02T08:07:06"));
