@@ -28,12 +28,12 @@ bool hasUploadStatus(const Table& document) { return !document["_docType"].isAbs
 
 int uploadOrder(const Table& document, Text type, Text status) {
   using namespace HxZuSyncConstants;
-  // Other people can read a deleted comment until the service has been told.
-  if (type == Document::kComment && status == "deleted") return uploadOrderForDocType("space");
-  // The pictures of an edited photo don't wait until the service knows all new photos. Until then,
-  // the photo's web page would still show what was cropped out.
-  const bool isEdited = AssetFields::previewLink.href.in(document).has_value();
-  if (type == Document::kAsset && status == "notUploaded" && !isEdited) return kAssetPreviewPixels;
+  // Whether other people can see the photo, perhaps in an earlier version.
+  const bool isShown = AssetFields::previewLink.href.in(document).has_value();
+  // The deletion of a photo waits until its copies have the original.
+  const bool isCopy = AssetFields::copyMasterFrom.in(document).has_value();
+  if (status == "deleted" || (isNotUploaded(status) && (isShown || isCopy))) return kChangeOrder;
+  if (type == Document::kAsset && status == "notUploaded") return kAssetPreviewPixels;
   if (type == Document::kAsset && status == "notUploadedStage2-original") return kAssetFullPixels;
   return uploadOrderForDocType(type);
 }
@@ -53,11 +53,9 @@ void mapUploadStatus(const Table& document, Emit& emit) {
     auto id = field.in(document);
     return id ? id : local.in(document);
   };
-  // New photos come after the changes of those that other people already see.
-  const int wave = AssetFields::thumbnailLink.href.in(document) ? 0 : 1;
   emit(status, type, AssetFields::captureDate.in(document), either(album, localAlbum),
        either(asset, localAsset), uploadOrder(document, type, status),
-       Document::changeCounter.in(document), Document::uploadWave.in(document).value_or(wave));
+       Document::changeCounter.in(document), Document::uploadWave.in(document).value_or(1));
 }
 
 /// Returns whether the service has the asset's original, thumbnails and preview, possibly of an
@@ -221,7 +219,7 @@ IndexTables::Definition IndexTables::ofTransfers() {
   // An asset's status also depends on this device's name: the device that imported an original
   // looks for it if it is lost. If the name changes, the tables are filled again.
   const std::string version =
-      "4 " + Universe::current().process().platform<LkDeviceUtils>().deviceName;
+      "5 " + Universe::current().process().platform<LkDeviceUtils>().deviceName;
   return {
       .tables =
           {{.sql = "CREATE TABLE zuUploadStatus( zuUploadStatus, docType, captureDate, albumId, "

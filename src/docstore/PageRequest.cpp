@@ -88,15 +88,10 @@ Table PageRequest::pageOf(
       }
       return found;
     };
-    Table found{{"continueFrom", from_}};
-    // Skip pages in which all documents are damaged: callers take an empty page for the last one.
-    do {
-      Values arguments{found["continueFrom"]};
-      if (!source.condition.empty()) arguments.push(source.parameter);
-      arguments.push(limit + 1);
-      found = database.encodeResults(sqlFor(source), take, arguments);
-    } while (found.length() == 0 && found["continueFrom"] != end);
-    return found;
+    Values arguments{from_};
+    if (!source.condition.empty()) arguments.push(source.parameter);
+    arguments.push(limit + 1);
+    return database.encodeResults(sqlFor(source), take, arguments);
   });
   log.debug("changedDocs is returning %s", page);
   return page;

@@ -12,21 +12,29 @@
 // in each, except for comments in a share.
 //
 //   GET /updates?updated_since=TIME              a page of documents that have changed there
+//
 //   DELETE /assets?asset_ids=ID;ID               deleted photos
-//   PUT, POST, DELETE /albums/ID                 an album: new, changed or deleted
-//   PUT, POST, DELETE /spaces/ID                 a share
-//   DELETE /assets/ID/comments/ID                a deleted comment
-//   PUT /assets/ID/revisions/ID                  a new photo
+//   DELETE /albums/ID/assets?asset_ids=ID;ID     photos that were removed from an album
+//   DELETE /albums/ID, /spaces/ID or             a deleted album, an ended share, or a deleted
+//     /assets/ID/comments/ID                       comment
 //   PUT /assets/ID/revisions/ID/children/ID      the changed fields of a photo, as a new revision
-//   DELETE, PUT /albums/ID/assets                which photos are in an album
+//
+//   PUT or POST /albums/ID                       a new or changed album
+//   PUT or POST /spaces/ID                       a new or changed share
+//   PUT /assets/ID/revisions/ID                  a new photo
+//   PUT /albums/ID/assets                        photos that were added to an album
 //   PUT /assets/ID/comments/ID                   a comment
 //   PUT /assets/ID/revisions/ID/renditions/ID    a smaller picture of a photo
 //   PUT /assets/ID/revisions/ID/master           its original
 //
+// The first group is about what other people still see, although it was changed or deleted here.
+// Every cycle uploads a batch of each kind, whatever else is waiting. So a deleted comment, or the
+// new pictures of a cropped photo, never wait for thousands of new photos. In the second group,
+// photos are added to albums only after all albums, shares and fields of photos are sent, and the
+// steps below wait for that.
+//
 // If the download fails, or another page may follow, nothing is uploaded: this could replace an
-// edit of another device that this one hasn't seen. Each step uploads one batch. Photos are added
-// to albums only after all albums, shares and fields of photos are sent, and the steps below wait
-// for that. What others shouldn't see any more doesn't wait.
+// edit of another device that this one hasn't seen.
 //
 // A change that can't be uploaded is postponed (Postponed.h), and the others continue without it.
 // Once nothing else is left to do, the cycle ends with the latest postponed change's error. An
@@ -47,8 +55,7 @@
 // cycle first downloads what has changed there:
 // - If the photo has the new caption, the device recognises its own edit by `_unansweredValues`,
 //   and removes the caption from the overlay.
-// - If the photo has the old caption, the new one is sent again, as the same revision. The service
-//   stores a revision only once. So if somebody has restored the old caption since, it stays.
+// - If the photo has the old caption, the new one is sent again.
 // - If somebody else has changed the caption too, the user has to choose one of the two
 //   (docstore/overlay/EditRebase.h).
 //
@@ -85,7 +92,7 @@ struct State final : Object {
   /// The reports of the documents whose latest upload failed, by document id.
   std::map<std::string, Report, std::less<>> reports;
   /// The latest cycle that found nothing to do has seen all documents with a lower change counter
-  /// than this.
+  /// than this, and those that it has changed itself.
   int64_t seenUpTo = 0;
   /// Whether this cycle's download found no further changes on the service.
   bool hasAllUpdates = false;

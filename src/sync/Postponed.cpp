@@ -18,15 +18,13 @@ double nextPause(double pause, double longest) {
   return std::min(longest, std::floor(2 * 1.5 * pause + 0.5) / 2);
 }
 
-void Postponed::add(const std::string& id, int64_t changeCounter, std::string failure,
+bool Postponed::add(const std::string& id, int64_t changeCounter, std::string failure,
                     bool isLasting) {
   auto [found, isNew] = entries_.try_emplace(id);
   Entry& entry = found->second;
-  // The document may have waited longer than its pause. But hours without a network don't count.
-  const double waited = isNew ? 0 : std::min(HxTimer::now() - entry.failedAt, kLongest);
-  const double longest = isLasting ? kLongestIfLasting : kLongest;
-  entry = {changeCounter, nextPause(std::max(entry.pause, waited), longest), HxTimer::now(),
-           std::move(failure)};
+  const double pause = nextPause(entry.pause, isLasting ? kLongestIfLasting : kLongest);
+  entry = {changeCounter, pause, HxTimer::now(), std::move(failure)};
+  return isNew;
 }
 
 void Postponed::remove(std::string_view id) {

@@ -25,8 +25,9 @@ inline constexpr double kNoPause = 2;
 class Postponed {
  public:
   /// Records that an upload of the document failed. `changeCounter` is the document's after that.
-  /// Any later write to the document ends the pause, also one that has nothing to upload.
-  void add(const std::string& id, int64_t changeCounter, std::string failure,
+  /// Any later write to the document ends the pause, also one that has nothing to upload. Returns
+  /// whether the document wasn't postponed before.
+  bool add(const std::string& id, int64_t changeCounter, std::string failure,
            bool isLasting = false);
   void remove(std::string_view id);
   /// Returns whether the document is postponed, and still has this change counter.

@@ -5,12 +5,13 @@
 
 namespace talvo {
 
-Promise<Rows> QueuedDocuments::rowsP(Context context, std::string sql, Values arguments,
-                                     Postponed::Which without) {
+Promise<Rows> QueuedDocuments::rowsP(Context context, std::string sql, Values arguments) {
   const Ref<HxIndexStore> index = context.download.indexStore;
   const Postponed& postponed = context.state->postponed;
-  Rows rows = co_await index->queryP(sql, arguments, postponed.ids(without));
-  if (rows.empty() && !postponed.empty() && without == Postponed::Which::all)
+  Rows rows;
+  if (!postponed.empty() && !context.state->isTurnOfPostponed)
+    rows = co_await index->queryP(sql, arguments, postponed.ids());
+  if (rows.empty())
     rows = co_await index->queryP(sql, arguments, postponed.ids(Postponed::Which::pausing));
   if (!rows.empty()) HxZuDownloadTask::discardNextPage();
   co_return rows;
@@ -66,10 +67,9 @@ void QueuedDocuments::postpone(const Context& context, const std::vector<Pending
     context.state->postponed.add(each.docId, each.changeCounter, failure.toText(), isRefused);
 }
 
-Promise<Table> QueuedDocuments::bumpUploadWaveP(Context context, std::string type, std::string id,
-                                                int uploadOrder) {
-  const Rows rows = co_await context.download.indexStore->queryP(
-      "SELECT max( uploadWave ) FROM zuUploadStatus WHERE uploadOrder == ?", {uploadOrder});
+Promise<Table> QueuedDocuments::bumpUploadWaveP(Context context, std::string type, std::string id) {
+  const Rows rows =
+      co_await context.download.indexStore->queryP("SELECT max( uploadWave ) FROM zuUploadStatus");
   Table overlay;
   Document::uploadWave.set(overlay, std::max<int64_t>(1, rows[0].integer(0)) + 1);
   co_await context.download.docStore->editP(type, id, overlay);

@@ -19,14 +19,13 @@ struct PendingUpload {
 inline constexpr double kMaxParallel = 5;
 
 /// Runs a query on the upload queue, and returns the next documents to upload. The query has to
-/// leave out the ids in the table `TEMP_ids`, which are those of postponed documents. If there are
-/// no others, returns postponed documents whose pause is over. With `Which::pausing`, these are
-/// always returned in their normal order.
+/// leave out the ids in the table `TEMP_ids`, which are those of postponed documents. Those whose
+/// pause is over are returned if there are no others. In every second cycle they are returned in
+/// their normal order.
 ///
 /// If anything is returned, the page of updates that was downloaded in advance is discarded, since
 /// it may not contain the uploads.
-Promise<Rows> rowsP(Context context, std::string sql, Values arguments = {},
-                    Postponed::Which without = Postponed::Which::all);
+Promise<Rows> rowsP(Context context, std::string sql, Values arguments = {});
 /// Joins ids for use in a URL, separated by an escaped ";".
 std::string joined(const std::vector<std::string>& ids);
 
@@ -45,6 +44,6 @@ void postpone(const Context& context, const std::vector<PendingUpload>& document
               const Value& failure, bool isRefused);
 /// Moves the document behind all others that have the same upload order. Returns the document as it
 /// is afterwards.
-Promise<Table> bumpUploadWaveP(Context context, std::string type, std::string id, int uploadOrder);
+Promise<Table> bumpUploadWaveP(Context context, std::string type, std::string id);
 
 }  // namespace talvo::QueuedDocuments

@@ -49,11 +49,11 @@ void SyncSchedule::startAnotherCycle() {
   startCycle();
 }
 
-bool SyncSchedule::endCycle(Next next) {
+bool SyncSchedule::endCycle(bool didAnything) {
   assert(isInCycle_);
   isInCycle_ = false;
-  if (next != Next::later) pause_ = kNoPause;
-  if (next == Next::now || isWantedAgain_) {
+  if (didAnything) pause_ = kNoPause;
+  if (didAnything || isWantedAgain_) {
     log_.debug("had sync activity in previous session, scheduling new sync cycle immediately");
     startCycle();
     return false;

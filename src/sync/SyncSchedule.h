@@ -22,14 +22,8 @@ class SyncSchedule final : public Closeable {
   void startCycle();
   /// Starts a cycle now, or as soon as the running one has ended.
   void startAnotherCycle();
-  enum class Next : uint8_t {
-    now,    ///< immediately
-    soon,   ///< after the shortest pause
-    later,  ///< after a longer pause than last time
-  };
-  /// Has to be called when a cycle has ended, with the time for the next one. Returns whether a
-  /// pause has begun.
-  bool endCycle(Next next);
+  /// Has to be called when a cycle has ended. Returns whether a pause has begun.
+  bool endCycle(bool didAnything);
 
   bool isInCycle() const noexcept { return isInCycle_; }
   double pause() const noexcept { return pause_; }

@@ -16,7 +16,7 @@ TEST_F(SyncScheduleTest, WaitsLongerOnAWorseConnection) {
   Ref<SyncSchedule> schedule;
   schedule = make<SyncSchedule>("library", isServiceAvailable, [&] {
     starts.push_back(world.now());
-    schedule->endCycle(SyncSchedule::Next::later);
+    schedule->endCycle(/*didAnything=*/false);
   });
   schedule->startCycle();
 

@@ -20,15 +20,24 @@ inline constexpr const char* kIsNotOfOthers = R"(
 /// Uploads up to 100 deletions of photos, in one request.
 Promise<bool> processDeleteQueueP(Context context);
 
-/// `beforeMemberships` are the documents that the service needs before photos can be added to
-/// albums, and deleted comments.
-enum class Urgency : bool { all, beforeMemberships };
+// What `processUploadQueueP` uploads: conditions for the column `uploadOrder`, whose values are in
+// transfers/HxZuSyncConstants.h.
+
+/// Changes of photos that other people already see, and deletions.
+inline constexpr const char* kChanges = "uploadOrder == 0";
+/// Albums, then shares, then the fields of new photos.
+inline constexpr const char* kFields = "uploadOrder BETWEEN 1 AND 3";
+/// Comments, then renditions, then originals.
+inline constexpr const char* kEverythingElse = "uploadOrder > 3";
 /// Uploads up to four documents that have the same upload order. If the service refuses all of
 /// them, continues with the next ones.
-Promise<bool> processUploadQueueP(Context context, Urgency urgency);
+Promise<bool> processUploadQueueP(Context context, const char* condition);
 
-/// Uploads up to 50 removals of photos from albums. If none of them succeeds, or there are none,
-/// then uploads up to 50 additions, unless `onlyRemovals` is true.
-Promise<bool> processAlbumAssetQueueP(Context context, bool onlyRemovals);
+// Both of these upload up to 50 memberships.
+
+/// Removes photos from albums.
+Promise<bool> processDeleteAlbumAssetQueueP(Context context);
+/// Adds photos to albums.
+Promise<bool> processCreateAlbumAssetQueueP(Context context);
 
 }  // namespace talvo::UploadQueues

@@ -9,7 +9,6 @@
 #include "media/ZuOriginalsRecovery.h"
 #include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
-#include "transfers/HxZuSyncConstants.h"
 #include "transfers/UploadSteps.h"
 
 namespace talvo {
@@ -42,12 +41,8 @@ class UploadPass final : public Object {
   /// Uploads the documents of those rows of `kNextToSend` that have the first row's upload order.
   Promise<void> runP(Rows rows) {
     Table uploads;
-    // Deletions aren't mixed with other uploads: the service refuses a new share of a photo or
-    // album while the old share exists.
-    const bool deletes = rows[0].text(2) == "deleted";
     for (auto [id, type, status, order] : rows.as<Text, Text, Text, int>())
-      if (order == rows[0].integer(3) && (status == "deleted") == deletes)
-        uploads.append(make<Upload>(id, type, status, order));
+      if (order == rows[0].integer(3)) uploads.append(make<Upload>(id, type, status));
     const int count = static_cast<int>(uploads.length());
     int& concurrency = Universe::current().state<Concurrency>().now;
     co_await LkPromises::allP(
@@ -55,18 +50,17 @@ class UploadPass final : public Object {
         concurrency);
     concurrency = timeouts_ > 0 ? std::max(1, count - timeouts_)
                                 : std::min(Concurrency::kMost, concurrency + 1);
-    areAllRefused = refused_ == count;
+    areAllNewlyRefused = newlyRefused_ == count;
   }
   bool madeProgress = false;
-  bool areAllRefused = false;
+  /// Whether all documents were refused, and none of them had been postponed before.
+  bool areAllNewlyRefused = false;
 
  private:
   struct Upload final : Object {
-    Upload(Text id, Text type, Text status, int order)
-        : id(id), type(type), uploadStatus(status), order(order) {}
+    Upload(Text id, Text type, Text status) : id(id), type(type), uploadStatus(status) {}
     std::string_view className() const noexcept override { return "UploadPass::Upload"; }
     const std::string id, type, uploadStatus;
-    const int order;
     Table before;
     bool isRefused = false;
     bool isLasting = false;  // whether the failure is likely to last
@@ -214,51 +208,46 @@ class UploadPass final : public Object {
       constexpr int kLevels = 21;
       return !LkTableUtils::deepEquals(withoutMarks(upload->before), withoutMarks(after), kLevels);
     };
-    if (upload->isRefused && !hasChanged()) {
-      refused_++;
-      after = co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
-    }
+    if (upload->isRefused && !hasChanged())
+      after = co_await bumpUploadWaveP(context_, upload->type, upload->id);
     if (hasChanged()) {
       madeProgress = true;
       context_.state->postponed.remove(upload->id);
       co_return;
     }
-    context_.state->postponed.add(upload->id, Document::changeCounter.in(after).value_or(0),
-                                  kUploadsFailed, upload->isLasting);
+    const bool isNew =
+        context_.state->postponed.add(upload->id, Document::changeCounter.in(after).value_or(0),
+                                      kUploadsFailed, upload->isLasting);
+    newlyRefused_ += isNew && upload->isRefused;
   }
 
   const Context context_;
   const Ref<ErrorCapture> capture_;
   int timeouts_ = 0;
-  int refused_ = 0;
+  int newlyRefused_ = 0;
 };
 
 }  // namespace
 
 // The index keeps one row for each document that has something to send
-// (catalog/IndexTables_transfers.cpp). A photo's `uploadOrder` rises as its parts are sent: first
-// come the fields of all photos, then their renditions, and originals last. Edits of photos that
-// the service shows already precede all new photos.
+// (catalog/IndexTables_transfers.cpp). A new photo's `uploadOrder` rises as its parts are sent:
+// first come the fields of all photos, then their renditions, and originals last.
 constexpr const char* kNextToSend = R"(
     SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus
     WHERE%s AND zuUploadStatus != '_conflict' AND docType != 'album_asset'
-      AND ( docType != 'asset' OR zuUploadStatus != 'deleted' ) AND uploadOrder < ?
+      AND ( docType != 'asset' OR zuUploadStatus != 'deleted' ) AND %s
       AND docId NOT IN ( SELECT docId FROM TEMP_ids )
     ORDER BY uploadOrder, uploadWave, zuUploadStatus, captureDate DESC, validRev LIMIT 4)";
 
-Promise<bool> UploadQueues::processUploadQueueP(Context context, Urgency urgency) {
-  const int memberships = HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset);
-  const double end = urgency == Urgency::beforeMemberships ? memberships : 1e9;
+Promise<bool> UploadQueues::processUploadQueueP(Context context, const char* condition) {
   for (;;) {
-    const Rows rows = co_await rowsP(
-        context, formatText(kNextToSend, kIsNotOfOthers), {context.download.zuUser->id(), end},
-        context.state->isTurnOfPostponed ? Postponed::Which::pausing : Postponed::Which::all);
+    const Rows rows = co_await rowsP(context, formatText(kNextToSend, kIsNotOfOthers, condition),
+                                     {context.download.zuUser->id()});
     if (rows.empty()) co_return false;
     auto pass = make<UploadPass>(context);
     co_await pass->runP(rows);
-    // If all of them were refused, the next documents may still be accepted.
-    const bool isTurnOver = std::exchange(context.state->isTurnOfPostponed, false);
-    if (pass->madeProgress || !(pass->areAllRefused || isTurnOver)) co_return pass->madeProgress;
+    // If the service refuses all of them, it may still accept the next ones.
+    if (pass->madeProgress || !pass->areAllNewlyRefused) co_return pass->madeProgress;
   }
 }
 

@@ -1,11 +1,9 @@
 // Uploads memberships, that is, which photos are in which albums.
 
 #include "core/Contains.h"
-#include "core/Format.h"
 #include "documents/AlbumFields.h"
 #include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
-#include "transfers/HxZuSyncConstants.h"
 #include "transfers/MembershipRequest.h"
 #include "transfers/ZuCentralUploadUtils.h"
 #include "util/LkIdGenerator.h"
@@ -16,77 +14,59 @@ using namespace QueuedDocuments;
 
 namespace {
 
-/// Photos that one request adds to an album, or removes from it.
-struct Batch {
-  std::string album;
-  bool isRemoval;
-  std::vector<PendingUpload> memberships;
-  std::vector<std::string> assets;  // the memberships' photos, in the same order
-};
-
-class AlbumPass final : public Object {
+/// Adds photos to one album, or removes them from it, in one request.
+class AlbumRequest final : public Object {
  public:
-  AlbumPass(const Context& context, std::vector<Batch> batches)
-      : context_(context), batches_(std::move(batches)) {}
-  std::string_view className() const noexcept override { return "AlbumPass"; }
+  AlbumRequest(const Context& context, Text album) : context_(context), album_(album) {}
+  std::string_view className() const noexcept override { return "AlbumRequest"; }
+  Text album() const noexcept { return album_; }
 
-  /// Sends the batches one after another. All of them are additions, or all are removals.
-  Promise<void> runP() {
-    for (const Batch& batch : batches_) {
-      if (batch.isRemoval) {
-        co_await removeP(batch);
-      } else {
-        co_await addP(batch);
-      }
-      if (mustEnd_) co_return;
-    }
-  }
-  bool madeProgress = false;
-
- private:
-  std::string url(const Batch& batch) const {
-    return context_.download.catalogUrl + "/albums/" + batch.album + "/assets";
-  }
-  void postponeAll(const std::vector<PendingUpload>& memberships, const Value& failure,
-                   bool isRefused) {
-    mustEnd_ = true;
-    postpone(context_, memberships, failure, isRefused);
+  /// Includes a membership in the request. The response names photos, not memberships. So a second
+  /// membership of the same photo is left for the next cycle.
+  void include(Text membership, int64_t changeCounter, Text asset) {
+    if (contains(assets_, asset)) return;
+    memberships_.push_back({std::string(membership), changeCounter});
+    assets_.emplace_back(asset);
   }
 
-  Promise<void> removeP(Batch batch) {
+  Promise<void> removeP() {
     const ServiceAnswer answer = co_await settled(context_.download.zuUser->getP(
-        url(batch) + "?asset_ids=" + joined(batch.assets), {.requestMethod = "DELETE"}));
+        url() + "?asset_ids=" + joined(assets_), {.requestMethod = "DELETE"}));
     if (!answer.isDeleted())
-      co_return postponeAll(batch.memberships, answer.body(), answer.isRefusal());
+      co_return postpone(context_, memberships_, answer.body(), answer.isRefusal());
     madeProgress = true;
-    co_await deleteHereP(context_, Document::kAlbumAsset, batch.memberships);
+    co_await deleteHereP(context_, Document::kAlbumAsset, memberships_);
   }
 
-  Promise<void> addP(Batch batch) {
+  Promise<void> addP() {
     std::vector<MembershipRequest::Membership> memberships;
-    for (size_t i = 0; i < batch.assets.size(); i++)
-      memberships.push_back({batch.memberships[i].docId, batch.assets[i]});
-    const ServiceAnswer outcome = co_await settled(
-        context_.download.zuUser->putP(url(batch), MembershipRequest::body(memberships),
-                                       ZuCentralUploadUtils::jsonOptions("PUT")));
+    for (size_t i = 0; i < assets_.size(); i++)
+      memberships.push_back({memberships_[i].docId, assets_[i]});
+    const ServiceAnswer outcome = co_await settled(context_.download.zuUser->putP(
+        url(), MembershipRequest::body(memberships), ZuCentralUploadUtils::jsonOptions("PUT")));
     const MembershipRequest::Answer answer(outcome.isData() ? outcome[0] : Value());
     if (answer.isAlbumGone)
-      co_await LostDocuments::checkOwnerP(context_, std::string(Document::kAlbum), batch.album);
-    for (size_t i = 0; i < batch.assets.size(); i++) {
-      const std::string& asset = batch.assets[i];
-      const PendingUpload& membership = batch.memberships[i];
+      co_await LostDocuments::checkOwnerP(context_, std::string(Document::kAlbum), album_);
+    for (size_t i = 0; i < assets_.size(); i++) {
+      const std::string& asset = assets_[i];
+      const PendingUpload& membership = memberships_[i];
       auto refusal = std::ranges::find(answer.refused, asset, &MembershipRequest::Refusal::asset);
       if (answer.isAlbumGone) {
-        co_await handleMissingP(membership, batch.album, asset);
+        co_await handleMissingP(membership, asset);
       } else if (contains(answer.completed, asset)) {
         co_await handleCompletedP(membership);
       } else if (refusal != answer.refused.end()) {
-        co_await handleRefusalP(membership, batch.album, *refusal);
+        co_await handleRefusalP(membership, *refusal);
       } else {
-        postponeAll({membership}, outcome.body(), outcome.isRefusal());
+        postpone(context_, {membership}, outcome.body(), outcome.isRefusal());
       }
     }
   }
+
+  bool madeProgress = false;
+
+ private:
+  std::string url() const { return context_.download.catalogUrl + "/albums/" + album_ + "/assets"; }
 
   Promise<void> handleCompletedP(PendingUpload membership) {
     markProgress(membership);
@@ -94,22 +74,20 @@ class AlbumPass final : public Object {
     Document::uploadedValues.set(overlay, Table());
     co_await changeP(membership.docId, overlay);
   }
-  Promise<void> handleRefusalP(PendingUpload membership, std::string album,
-                               MembershipRequest::Refusal refusal) {
+  Promise<void> handleRefusalP(PendingUpload membership, MembershipRequest::Refusal refusal) {
     if (refusal.code == 1000) {
       co_await LostDocuments::checkOwnerP(context_, std::string(Document::kAsset), refusal.asset);
-      co_await handleMissingP(membership, album, refusal.asset);
+      co_await handleMissingP(membership, refusal.asset);
     } else if (refusal.code == 1002) {
       co_await handleExistingP(membership, refusal.existing);
     } else if (refusal.code == 1029) {
-      co_await recreateP(membership, album, refusal.asset);
+      co_await recreateP(membership, refusal.asset);
     } else {
       const Table moved =
-          co_await bumpUploadWaveP(context_, std::string(Document::kAlbumAsset), membership.docId,
-                                   HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset));
-      postponeAll({{membership.docId, Document::changeCounter.in(moved).value_or(0)}},
-                  "Got error " + std::to_string(refusal.code) + " for a photo in an album",
-                  /*isRefused=*/true);
+          co_await bumpUploadWaveP(context_, std::string(Document::kAlbumAsset), membership.docId);
+      postpone(context_, {{membership.docId, Document::changeCounter.in(moved).value_or(0)}},
+               "Got error " + std::to_string(refusal.code) + " for a photo in an album",
+               /*isRefused=*/true);
     }
   }
   void markProgress(const PendingUpload& membership) {
@@ -123,97 +101,92 @@ class AlbumPass final : public Object {
   /// Acts on a membership whose photo or album isn't on the service. If one of them has been
   /// deleted, or isn't on this device either, deletes the membership. Otherwise it waits until both
   /// have been uploaded.
-  Promise<void> handleMissingP(PendingUpload membership, std::string albumId, std::string assetId) {
-    const Table album = co_await documentP(context_, Document::kAlbum, albumId);
+  Promise<void> handleMissingP(PendingUpload membership, std::string assetId) {
+    const Table album = co_await documentP(context_, Document::kAlbum, album_);
     const Table asset = co_await documentP(context_, Document::kAsset, assetId);
     auto hasGone = [](const Table& document) {
       return Document::isDeleted(document) || !Document::changeCounter.in(document);
     };
     if (!hasGone(album) && !hasGone(asset))
-      co_return postponeAll({membership}, "A photo or its album isn't on the service yet",
-                            /*isRefused=*/true);
+      co_return postpone(context_, {membership}, "A photo or its album isn't on the service yet",
+                         /*isRefused=*/true);
     markProgress(membership);
     co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
   }
 
-  /// Acts on a photo that the service already has in the album. Either another device has added it,
-  /// or this device has removed it, which the service doesn't know yet, and added it again.
+  /// Acts on a photo that another device has added to the album already. Its membership replaces
+  /// the one of this device.
   Promise<void> handleExistingP(PendingUpload membership, Table existing) {
     markProgress(membership);
     co_await HxZuDownloadTask::receiveP(context_.download, Table::list({existing}),
                                         Document::kAlbumAsset);
-    const std::string id = existing["_id"].toText();
-    if (id == membership.docId) co_return;
-    // The service's membership replaces the one of this device, as long as the user wants the photo
-    // there.
-    const Table wanted = co_await documentP(context_, Document::kAlbumAsset, membership.docId);
-    const Table kept = co_await documentP(context_, Document::kAlbumAsset, id);
-    if (!Document::isDeleted(wanted) && Document::isDeleted(kept))
-      co_await changeP(id, {{"_deleted", Table{{"_delete", true}}}});
-    co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
+    if (existing["_id"] != membership.docId)
+      co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
   }
 
   /// Acts on an id that the service uses for another membership: creates this one again with a new
   /// id.
-  Promise<void> recreateP(PendingUpload membership, std::string album, std::string asset) {
+  Promise<void> recreateP(PendingUpload membership, std::string asset) {
     markProgress(membership);
     co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
     Table overlay;
-    AlbumAssetFields::album.set(overlay, album);
+    AlbumAssetFields::album.set(overlay, album_);
     AlbumAssetFields::asset.set(overlay, asset);
     co_await changeP(LkIdGenerator::uuidInLowercaseHex(), overlay);
   }
 
   const Context context_;
-  const std::vector<Batch> batches_;
-  bool mustEnd_ = false;  // the remaining batches have to be read again
+  const std::string album_;
+  std::vector<PendingUpload> memberships_;
+  std::vector<std::string> assets_;  // the memberships' photos, in the same order
 };
 
-/// Groups the rows by album. Each album's batches are sent one after another.
-std::vector<std::vector<Batch>> batchesByAlbum(const Rows& rows) {
-  std::vector<std::vector<Batch>> albums;
-  for (auto [id, album, asset, status, counter] : rows.as<Text, Text, Text, Text, int64_t>()) {
-    if (albums.empty() || albums.back().back().album != album) albums.emplace_back();
-    std::vector<Batch>& batches = albums.back();
-    // The response names photos, not memberships, so a batch can't contain two memberships of one
-    // photo.
-    if (batches.empty() || contains(batches.back().assets, asset))
-      batches.push_back({std::string(album), status == "deleted", {}, {}});
-    batches.back().memberships.push_back({std::string(id), counter});
-    batches.back().assets.emplace_back(asset);
+/// Sends a request for each album of the next memberships. Resolves with whether any of them made
+/// progress.
+Promise<bool> sendP(Context context, const char* sql, Promise<void> (AlbumRequest::*requestP)()) {
+  const Rows rows = co_await rowsP(context, sql);
+  Table requests;
+  Ref<AlbumRequest> latest;
+  for (auto [id, album, asset, counter] : rows.as<Text, Text, Text, int64_t>()) {
+    if (!latest || latest->album() != album)
+      requests.append(latest = make<AlbumRequest>(context, album));
+    latest->include(id, counter, asset);
   }
-  return albums;
+  co_await LkPromises::allP(
+      [requestP](const Ref<AlbumRequest>& request) { return ((*request).*requestP)(); }, requests,
+      kMaxParallel);
+  co_return std::ranges::any_of(requests.items(), [](const Value& request) {
+    return request.as<AlbumRequest>()->madeProgress;
+  });
 }
 
 }  // namespace
 
-// If a change is postponed, later changes of the same photo in the same album wait for it, since
-// their order matters.
-constexpr const char* kNextMemberships = R"(
-    SELECT docId, albumId, assetId, zuUploadStatus, changeCounter
-    FROM zuUploadStatus AS membership
-    WHERE%s AND docId NOT IN ( SELECT docId FROM TEMP_ids )
-      AND NOT EXISTS(
-        SELECT 1 FROM TEMP_ids CROSS JOIN zuUploadStatus AS earlier USING( docId )
-        WHERE earlier.albumId == membership.albumId AND earlier.assetId == membership.assetId )
-    ORDER BY albumId, changeCounter, zuUploadStatus LIMIT 50)";
+// The "+" makes SQLite use the index of deletions, as there may be thousands of additions.
+constexpr const char* kNextRemovals = R"(
+    SELECT docId, albumId, assetId, changeCounter FROM zuUploadStatus
+    WHERE zuUploadStatus == 'deleted' AND +docType == 'album_asset'
+      AND docId NOT IN ( SELECT docId FROM TEMP_ids )
+    ORDER BY albumId, changeCounter LIMIT 50)";
 
-Promise<bool> UploadQueues::processAlbumAssetQueueP(Context context, bool onlyRemovals) {
-  // A removal names only the photo, so it undoes a later addition, too. So additions are sent last.
-  if (!onlyRemovals && co_await processAlbumAssetQueueP(context, /*onlyRemovals=*/true))
-    co_return true;
-  // The "+" makes SQLite use the index of deletions, as there may be thousands of additions.
-  const char* condition = onlyRemovals
-                              ? " zuUploadStatus == 'deleted' AND +docType == 'album_asset'"
-                              : " docType == 'album_asset' AND zuUploadStatus != 'deleted'";
-  const Rows rows = co_await rowsP(context, formatText(kNextMemberships, condition));
-  Table passes;
-  for (std::vector<Batch>& batches : batchesByAlbum(rows))
-    passes.append(make<AlbumPass>(context, std::move(batches)));
-  co_await LkPromises::allP([](const Ref<AlbumPass>& pass) { return pass->runP(); }, passes,
-                            kMaxParallel);
-  co_return std::ranges::any_of(
-      passes.items(), [](const Value& pass) { return pass.as<AlbumPass>()->madeProgress; });
+Promise<bool> UploadQueues::processDeleteAlbumAssetQueueP(Context context) {
+  return sendP(context, kNextRemovals, &AlbumRequest::removeP);
+}
+
+// A removal names only the album and the photo, so it would undo a later addition. Therefore the
+// addition waits for it.
+constexpr const char* kNextAdditions = R"(
+    SELECT docId, albumId, assetId, changeCounter FROM zuUploadStatus
+    WHERE docType == 'album_asset' AND zuUploadStatus != 'deleted'
+      AND docId NOT IN ( SELECT docId FROM TEMP_ids )
+      AND ( albumId, assetId ) NOT IN (
+        SELECT albumId, assetId FROM zuUploadStatus
+        WHERE zuUploadStatus == 'deleted' AND +docType == 'album_asset'
+          AND albumId NOT NULL AND assetId NOT NULL )
+    ORDER BY albumId, changeCounter LIMIT 50)";
+
+Promise<bool> UploadQueues::processCreateAlbumAssetQueueP(Context context) {
+  return sendP(context, kNextAdditions, &AlbumRequest::addP);
 }
 
 }  // namespace talvo

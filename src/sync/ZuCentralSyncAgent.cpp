@@ -60,8 +60,7 @@ void ZuCentralSyncAgent::watchEdits() {
     if (rows.empty() && isUploading->valueNow().isTrue())
       ZuUserSettings::resetPendingUploadCountP(*context_.zuUser, context_.catalogId);
     if (!rows.empty() || !isUploading->valueNow().isAbsent()) isUploading.set(!rows.empty());
-    latestEdit_ = rows.empty() ? -1 : rows[0].integer(0);
-    if (hasUnseenEdit()) schedule_->startCycle();
+    if (!rows.empty() && rows[0].integer(0) >= cycleState_->seenUpTo) schedule_->startCycle();
   });
   // The first results of that query may come from an outdated index, so this asks for current ones.
   context_.indexStore->queryP(sql, userId)
@@ -86,13 +85,7 @@ void ZuCentralSyncAgent::finishCycle(const Outcome& outcome) {
   progress_->endCycle(outcome);
   diagnostics_.endCycle(outcome);
 
-  using Next = SyncSchedule::Next;
-  // Retry soon after a first failure, instead of waiting as long as an idle catalog. Users aren't
-  // told of a failure that is over so soon.
-  const bool hadFailed = std::exchange(hasFailed_, !outcome.isData());
-  Next next = hasFailed_ && !hadFailed ? Next::soon : Next::later;
-  if (outcome.isData() && (outcome[0].isTrue() || hasUnseenEdit())) next = Next::now;
-  const bool isPausing = schedule_->endCycle(next);
+  const bool isPausing = schedule_->endCycle(outcome.isData() && outcome[0].isTrue());
   if (isPausing && syncNowResolver_)
     std::exchange(syncNowResolver_, nullptr)
         ->resolve(Outcome::data(true, progress_->received() > receivedBeforeSyncNow_));

@@ -1,9 +1,9 @@
 #pragma once
 
 // Keeps a catalog in sync with the service, for an app that keeps its documents in the overlay
-// store (ZuDocStore). After each edit it starts a cycle at once (HxZuSyncCycle.h). SyncSchedule
-// decides when the other cycles start, SyncProgress has what the user sees, and SyncDiagnostics
-// what the diagnostic log says.
+// store (ZuDocStore). An edit starts a cycle at once (HxZuSyncCycle.h), unless one is running.
+// SyncSchedule decides when the other cycles start, SyncProgress has what the user sees, and
+// SyncDiagnostics what the diagnostic log says.
 
 #include "docstore/overlay/ZuDocStore.h"
 #include "sync/SyncDiagnostics.h"
@@ -43,7 +43,6 @@ class ZuCentralSyncAgent final : public SyncAgent {
   void watchEdits();
   void runCycle();
   void finishCycle(const Outcome& outcome);
-  bool hasUnseenEdit() const { return latestEdit_ >= cycleState_->seenUpTo; }
 
   HxZuDownloadTask::Context context_;
   const Ref<HxZuSyncCycle::State> cycleState_ = make<HxZuSyncCycle::State>();
@@ -52,9 +51,7 @@ class ZuCentralSyncAgent final : public SyncAgent {
   SyncDiagnostics diagnostics_;
 
   HxZuSyncCycle::Cycle cycle_;
-  bool hasFailed_ = false;  // whether the last cycle has
   Behavior<Rows> waiting_;
-  int64_t latestEdit_ = -1;  // change counter of the latest document that waits to be sent
 
   Promise<Value, Value> syncNow_;
   Ref<LkPromiseResolver> syncNowResolver_;

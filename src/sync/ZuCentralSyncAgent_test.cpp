@@ -109,7 +109,7 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoWhoseFirstUploadFails) {
   settle();
   cloud.faults().add(refusal("PUT", "*/revisions/*", 500, "0", 1));
   const std::string photo = phone.import("2012-05-02T08:07:06");
-  settle(10);
+  settle(40);
   EXPECT_FALSE(
       requestsWith("GET " + cloud.url() + "/v1.0/catalogs/" + catalogId + "/assets/" + photo)
           .empty());
@@ -308,13 +308,13 @@ TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {
   std::vector<double> pauses = pausesBetween("POST " + cloud.url() + "/v1.0/catalogs/");
   ASSERT_GE(pauses.size(), 4);
   EXPECT_GE(pauses[0], 3);
-  for (size_t i = 1; i < pauses.size(); i++) EXPECT_GE(pauses[i], std::min(30.0, pauses[i - 1]));
+  EXPECT_GE(pauses.back(), 3 * pauses[0]);
   EXPECT_EQ(phone.document("album", album)["name"], "?");
 
   // Another name may be fine.
   cloud.faults() = {};
   phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Sweden"); });
-  settle(2);
+  settle(35);
   EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Sweden");
 }
 
@@ -329,6 +329,18 @@ TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsWhatTheServiceKeepsRefusing) {
   cloud.faults() = {};
   settle(700);
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
+TEST_F(ZuCentralSyncAgentTest, ReceivesChangesWhileManyPhotosAreSlowlyRefused) {
+  Device& tablet = add("tablet", ann);
+  cloud::Fault fault = refusal("PUT", "*/revisions/*", 400, "1005", 1'000'000);
+  fault.delay = 30;
+  cloud.faults().add(fault);
+  for (int i = 0; i < 100; i++) phone.import("2012-05-02T08:07:06");
+  settle(3600);
+  tablet.dataOf([&] { return ZuCatAlbums::createAlbumP(*tablet.catalog, "Norway"); });
+  settle(120);
+  EXPECT_THAT(phone.column("SELECT name FROM albums"), ElementsAre("Norway"));
 }
 
 TEST_F(ZuCentralSyncAgentTest, SeldomSendsPicturesThatTheServiceFailsToStore) {
@@ -401,7 +413,7 @@ TEST_F(ZuCentralSyncAgentTest, SendsALostShareAnewForACommentInIt) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
-TEST_F(ZuCentralSyncAgentTest, SendsAnEditAtOnceThatIsMadeWhileTheOneBeforeIsPostponed) {
+TEST_F(ZuCentralSyncAgentTest, DoesNotPostponeAnEditThatIsMadeWhileTheOneBeforeIsRefused) {
   const std::string album = createAlbum("Norway");
   settle();
   AnyBehavior shown = phone.in([&] {
@@ -421,7 +433,7 @@ TEST_F(ZuCentralSyncAgentTest, SendsAnEditAtOnceThatIsMadeWhileTheOneBeforeIsPos
     EXPECT_TRUE(world.runUntil([&] { return wave() != before; }));
     const std::string name = "Oslo " + std::to_string(i);
     rename(name);
-    settle(2);
+    settle(35);
     EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], name);
     settle(10);
   }
@@ -487,24 +499,6 @@ TEST_F(ZuCentralSyncAgentTest, TriesLessAndLessOften) {
   const double served = world.now() - begun;
   settle(30);
   EXPECT_GT(goneAt.value_or(0), served);
-  phone.in([&] {
-    error->close();
-    error = nullptr;
-  });
-}
-
-TEST_F(ZuCentralSyncAgentTest, ASingleFailureIsOverBeforeAnybodyIsTold) {
-  std::vector<std::string> shown;
-  Behavior<Value> error = phone.in([&] { return ZuCatErrors::downloadErrorB(*phone.catalog); });
-  phone.in([&] {
-    error->onDataB([&](Value message) {
-      if (message.isTrue()) shown.push_back(message.toText());
-    });
-  });
-  settle(200);  // the pauses of an idle catalog are long now
-  cloud.faults().add(refusal("GET", "*/updates", 500, "0", 1));
-  settle(60);
-  EXPECT_THAT(shown, ElementsAre());
   phone.in([&] {
     error->close();
     error = nullptr;
@@ -625,6 +619,30 @@ TEST_F(ZuCentralSyncAgentTest, SendsACroppedPhotoWhileManyNewOnesAreSent) {
   settle(60);
   // The new revision and its three renditions.
   EXPECT_GE(requestsWith(photo + "/revisions/").size(), before + 4);
+}
+
+TEST_F(ZuCentralSyncAgentTest, DeletesACopiedPhotoWhileManyNewOnesAreSent) {
+  Device& tablet = add("tablet", ann);  // which never had the file
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 20});
+  for (int i = 0; i < 40; i++) tablet.import("2013-05-02T08:07:06");
+  tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); });
+  tablet.dataOf([&] { return ZuCatDeletion::deletePhotoP(*tablet.catalog, photo); });
+  settle(100);
+  EXPECT_FALSE(isOnService(photo));
+}
+
+TEST_F(ZuCentralSyncAgentTest, SendsANewAlbumWhileManyOldPhotosAreEdited) {
+  std::vector<std::string> photos;
+  for (int i = 0; i < 40; i++) photos.push_back(phone.import("2013-05-02T08:07:06"));
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 20});
+  for (const std::string& photo : photos)
+    phone.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  const std::string album = createAlbum("Norway");
+  settle(60);
+  EXPECT_TRUE(isOnService(album));
 }
 
 TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
@@ -806,54 +824,6 @@ TEST_F(ZuCentralSyncAgentTest, HasNoConflictWithItsOwnPhotoThatArrivedTwice) {
   EXPECT_THAT(phone.column("SELECT zuUploadStatus FROM zuUploadStatus"), ElementsAre());
   EXPECT_EQ(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "payload", "caption"),
             "Waterfall");
-}
-
-TEST_F(ZuCentralSyncAgentTest, DoesntOverwriteACaptionThatWasRestoredWhenAnAnswerWasLost) {
-  Device& tablet = add("tablet", ann);
-  const std::string photo = phone.import("2012-05-02T08:07:06");
-  settle();
-  auto caption = [&](Device& device, const char* text) {
-    device.outcomeOf([&] { return ZuCatCaptions::setAssetCaptionP(*device.catalog, photo, text); });
-  };
-  caption(phone, "Sea");
-  settle();
-  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .times = 1, .losesAnswer = true});
-  requests.clear();
-  caption(phone, "Autumn");
-  world.runUntil([&] { return !requestsWith("PUT").empty(); });
-  settle(0.5);
-  phone.process->reachability().set("unreachable");
-  settle(60);
-  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Autumn");
-  caption(tablet, "Sea");
-  tablet.dataOf([&] { return ZuCatFavorites::setMyFavoriteP(*tablet.catalog, photo, true); });
-  settle(60);
-  phone.process->reachability().set("wifi");
-  settle();
-  for (Device* device : {&phone, &tablet})
-    EXPECT_EQ(device->document("asset", photo)["caption"], "Sea");
-  caption(phone, "Autumn");
-  settle();
-  EXPECT_EQ(tablet.document("asset", photo)["caption"], "Autumn");
-}
-
-// Earlier versions of the app remove `_unansweredValues` once they have sent an edit.
-TEST_F(ZuCentralSyncAgentTest, RepeatsNoRevisionAfterAnEarlierVersionHasSentAnother) {
-  const std::string photo = phone.import("2012-05-02T08:07:06");
-  settle();
-  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .times = 1, .losesRequest = true});
-  requests.clear();
-  phone.outcomeOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Sea"); });
-  world.runUntil([&] { return !requestsWith("PUT").empty(); });
-  settle(0.5);
-  phone.outcomeOf([&] {
-    return phone.writeP("asset", photo,
-                        {{"_localOnly", Table{{"_unansweredValues", Table{{"_delete", true}}}}}});
-  });
-  settle();
-  const auto sent = requestsWith("PUT");
-  ASSERT_EQ(sent.size(), 2U);
-  EXPECT_NE(sent[0], sent[1]);
 }
 
 TEST_F(ZuCentralSyncAgentTest, ShowsEverywhereWhatWasTypedLastWhenAnswersAreLost) {

@@ -85,29 +85,25 @@ Table Upload::payload() const {
   return payload;
 }
 
-Promise<Value> Upload::recordPendingP(Table payload, std::vector<Edit> others) const {
+Promise<Value> Upload::recordPendingP(Table payload) const {
   constexpr size_t kMost = 5;
   const Table unanswered = kUnansweredValues.in(localOverlay).value_or(Table());
   const bool isKnown = std::ranges::any_of(unanswered.items(), [&](const Value& sent) {
     return LkTableUtils::deepEquals(sent, payload, brisko::kDeepest);
   });
-  if (isKnown) {
-    if (!others.empty()) co_await applyOverlaysP(others);
-    co_return Value();
-  }
+  if (isKnown) co_return Value();
   // After many failures, the latest record replaces the one before.
   const size_t position = std::min(unanswered.length() + 1, kMost);
   // What can't be recorded, as on a full disk, isn't sent: it would come back as another device's
   // edit.
-  others.push_back(unansweredAt(position, {{"_delete", true}}));
-  others.push_back(unansweredAt(position, payload));
-  co_await applyOverlaysP(others);
+  co_await applyOverlaysP(
+      {unansweredAt(position, {{"_delete", true}}), unansweredAt(position, payload)});
   co_return Value(position);
 }
 
-HttpResult Upload::sendP(Table payload, std::string url, std::string body, HttpOptions options,
-                         std::vector<Edit> others) const {
-  const Value position = co_await recordPendingP(payload, others);
+HttpResult Upload::sendP(Table payload, std::string url, std::string body,
+                         HttpOptions options) const {
+  const Value position = co_await recordPendingP(payload);
   const ServiceAnswer answer = co_await settled(putP(url, body, options));
   if (position.isNumber() && answer.isSurelyNotStored())
     (void)co_await settled(applyOverlaysP({unansweredAt(position, {{"_delete", true}})}));
@@ -119,13 +115,6 @@ HttpResult Upload::reloadP(const Table& payload) const {
                                             .indexStore = arguments.indexStore,
                                             .zuUser = arguments.zuUser},
                                            arguments.docType, docUrl, payload);
-}
-
-std::string Upload::unansweredRevision(const Table& payload) const {
-  const Table sent = kUnansweredRevision.in(localOverlay).value_or(Table());
-  Table others = LkTableUtils::deepCopy(payload);
-  subtract(others, sent["values"].tableOrEmpty());
-  return others.empty() ? std::string(sent["id"].textOrEmpty()) : "";
 }
 
 Table Upload::withNulls(const Table& payload) {

@@ -9,11 +9,6 @@ namespace talvo {
 
 /// Values that were sent without a response, the latest last. They may have arrived.
 inline constexpr Field<Table> kUnansweredValues{"_localOnly", "_unansweredValues"};
-/// The latest revision of an asset that was sent without a response: its `id`, and those of its
-/// `values` that the service hasn't shown yet. If they are sent again, it is as the same revision.
-/// The service stores that only once, so it can't replace what others have chosen since.
-/// Earlier versions of the app, which don't know this record, remove it with the values around it.
-inline constexpr Field<Table> kUnansweredRevision{"_localOnly", "_unansweredValues", "revision"};
 
 class Upload final : public Object {
  public:
@@ -51,20 +46,16 @@ class Upload final : public Object {
 
   /// Returns the edits that the service doesn't have yet. A removed field has a `_delete` mark.
   Table payload() const;
-  /// Records in the document what will be sent next, and applies `others` in the same write. If the
-  /// response is lost, the device can recognise its own edit by this. Returns the position of the
-  /// record; absent if there was one already. If this fails, the edits must not be sent.
-  Promise<Value> recordPendingP(Table payload, std::vector<Edit> others) const;
+  /// Records in the document what will be sent next. If the response is lost, the device can
+  /// recognise its own edit by this. Returns the position of the record; absent if there was one
+  /// already. If this fails, the edits must not be sent.
+  Promise<Value> recordPendingP(Table payload) const;
   /// Sends the edits in `payload` as `body`, after recording them with `recordPendingP`. The record
   /// is removed again if the service certainly hasn't stored the edits. Otherwise an older edit of
   /// another device could later be taken for a newer one.
-  HttpResult sendP(Table payload, std::string url, std::string body, HttpOptions options,
-                   std::vector<Edit> others = {}) const;
+  HttpResult sendP(Table payload, std::string url, std::string body, HttpOptions options) const;
   /// Fetches the document from the service, which has just accepted the payload.
   HttpResult reloadP(const Table& payload) const;
-  /// Returns the id of the revision that was sent last, if no response has come and it had all that
-  /// is in the payload. Otherwise an empty text.
-  std::string unansweredRevision(const Table& payload) const;
   /// Returns the payload as it is sent: JSON's null replaces the `_delete` marks.
   static Table withNulls(const Table& payload);
   /// Waits until the thread is idle. For an upload step that has nothing to send.

@@ -32,15 +32,6 @@ void attachPictures(const Upload& upload, const std::string& revision,
   }
 }
 
-/// Returns the edits that record a revision before it is sent. The first edit removes the record of
-/// the last revision: without this, the values of both would be merged.
-std::vector<Upload::Edit> revisionRecord(const std::string& revision, const Table& payload) {
-  std::vector<Upload::Edit> edits(2);
-  kUnansweredRevision.remove(edits[0].overlay);
-  kUnansweredRevision.set(edits[1].overlay, {{"id", revision}, {"values", payload}});
-  return edits;
-}
-
 /// The upload step for an asset whose fields the service has already. If the response to a new look
 /// was lost, the latest revision has this look. Pictures that another device has replaced since are
 /// moved to the latest revision too. Otherwise two devices with the same look would replace each
@@ -82,9 +73,7 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   if (payload.empty()) co_return co_await noFieldsToUploadP(upload);
 
   upload.nop = false;
-  const std::string unanswered = upload.unansweredRevision(payload);
-  const bool isRepeated = !unanswered.empty();
-  const std::string revision = isRepeated ? unanswered : LkIdGenerator::uuidInLowercaseHex();
+  const std::string revision = LkIdGenerator::uuidInLowercaseHex();
   // A revision without a look of its own has the latest look, which may be somebody else's.
   const bool hasNewLook = isNew || !payload["develop"].isAbsent();
   if (hasNewLook) upload.newRevId = revision;
@@ -101,25 +90,18 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   capture.set("metadataPutContent", body);
   LkLogging::log("ZuCentralUploadTask").debug("PUT %s\n%s", url, body);
 
-  std::vector<Upload::Edit> others;
-  if (!isNew && !isRepeated) others = revisionRecord(revision, payload);
   const ServiceAnswer answer =
-      co_await upload.sendP(payload, url, body, ZuCentralUploadUtils::jsonOptions(), others);
+      co_await upload.sendP(payload, url, body, ZuCentralUploadUtils::jsonOptions());
   if (answer.httpStatus == 403 && answer.serviceError().code == 1002)
     Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
   co_await ZuCentralUploadUtils::filter201(answer, "metadata", url, body);
 
   std::vector<Upload::Edit> edits(1);
   centralRevisionId.set(edits[0].overlay, revision);
-  if (!isRepeated) {
-    Document::uploadedValues.set(edits[0].overlay, payload);
-    kUnansweredValues.remove(edits[0].overlay);
-  }
+  Document::uploadedValues.set(edits[0].overlay, payload);
+  kUnansweredValues.remove(edits[0].overlay);
   if (hasNewLook) attachPictures(upload, revision, edits);
   co_await upload.applyOverlaysP(edits);
-  // If the first request had arrived, the service has changed nothing now, and its feed won't say
-  // what the photo looks like since.
-  if (isRepeated) co_await upload.reloadP(payload);
 }
 
 }  // namespace talvo

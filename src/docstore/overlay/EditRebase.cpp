@@ -1,6 +1,5 @@
 #include "docstore/overlay/EditRebase.h"
 
-#include <cassert>
 #include <cmath>
 
 #include "core/LkTableUtils.h"
@@ -130,21 +129,6 @@ Result rebaseFields(const Versions& table) {
   return result;
 }
 
-/// Returns whether people still see their edits of all fields that the service has left alone.
-[[maybe_unused]] bool keepsEdits(const Table& remaining, const Table& edits, const Table& oldValue,
-                                 const Table& newValue) {
-  if (edits["_deleted"] == true || newValue["_deleted"] == true) return true;
-  auto shownWith = [&](const Table& overlay) {
-    return withoutReplaceMarks(mergeOverlay(newValue, overlay, Marks::apply));
-  };
-  const Table before = shownWith(edits), after = shownWith(remaining);
-  for (auto [key, edit] : fieldsOf(edits))
-    if (!hasMark(edit, "_deleted") && areEqual(oldValue[key], newValue[key]) &&
-        !areEqual(before[key], after[key]) && !isSameNumber(key, before[key], after[key]))
-      return false;
-  return true;
-}
-
 // What the service had before. Without this device's own uploads in it, they would be taken for
 // edits of another device.
 
@@ -182,19 +166,6 @@ Value removeNote(Table& localOverlay, const char* name) {
   const Value note = LkTableUtils::derefOpt(localOverlay, "_localOnly", name);
   if (!note.isAbsent()) localOverlay.set("_localOnly", without(localOverlay["_localOnly"], {name}));
   return note;
-}
-
-/// Keeps the record of an unanswered revision (transfers/UploadSteps.h) with those of its values
-/// that will be sent again. After a conflict the user decides anew, which needs a new revision.
-void keepUnansweredRevision(const Value& sent, const Table& conflict, Table& localOverlay) {
-  Table values;
-  for (auto [key, value] : LkTableUtils::derefOpt(sent, "values").tableOrEmpty())
-    if (areEqual(localOverlay[key], value)) values.set(key, value);
-  if (values.empty() || !conflict.empty()) return;
-  Table notes = localOverlay["_localOnly"].tableOrEmpty().copy();
-  notes.set("_unansweredValues",
-            Table{{"revision", Table{{"id", sent.table()["id"]}, {"values", values}}}});
-  localOverlay.set("_localOnly", notes);
 }
 
 // Rules that resolve conflicts.
@@ -263,11 +234,9 @@ Result rebase(const Change& change) {
   Table edits = change.localOverlay.copy();
   Value uploaded = removeNote(edits, "_uploadedValues");
   Table unanswered = removeNote(edits, "_unansweredValues").tableOrEmpty();
-  Value revision = unanswered["revision"];
   if (!change.accepted.isAbsent()) {
     uploaded = change.accepted;
     unanswered = Table();
-    revision = {};
   }
   // A document that was created here exists on the service only if its first upload has arrived.
   const bool hasFirstArrived = uploaded.isAbsent() && change.oldValue.isAbsent() &&
@@ -282,10 +251,8 @@ Result rebase(const Change& change) {
   if (latestEditWins(change.docType)) dropSupersededEdits(edits, unanswered, oldValue, newValue);
 
   Result result = rebaseFields({edits, oldValue, newValue, edits["_conflict"]});
-  assert(keepsEdits(result.localOverlay, edits, oldValue, newValue));
   resolveConflictsByRule(change.docType, result);
   addDevicesToConflict(change, result);
-  keepUnansweredRevision(revision, result.conflict, result.localOverlay);
   return result;
 }
 

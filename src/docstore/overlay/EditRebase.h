@@ -26,9 +26,7 @@
 //
 // What this device has uploaded counts as the old value. Otherwise its own edits would look like
 // those of another device when the service sends them back. If no response came to an upload, a
-// field counts as uploaded only if the new value has it as it was sent. But the upload may also
-// have arrived, and somebody may have restored the old value since. So a photo's fields are sent
-// again as the same revision, which the service stores only once.
+// field counts as uploaded only if the new value has it as it was sent.
 
 #include "core/Table.h"
 

@@ -337,25 +337,10 @@ Table ZuDocStoreImp::setServerValues(const Table& documents) {
 
 constexpr const char* kDelete = "DELETE FROM documents WHERE docId == ?";
 
-std::optional<ZuDocStoreImp::Row> ZuDocStoreImp::findAndRepairRow(std::string_view docId) {
-  constexpr const char* kKeepEdits = "UPDATE documents SET serverBaseValue = NULL WHERE docId == ?";
-  for (const char* next : {kKeepEdits, kDelete}) {
-    try {
-      return findRow(docId);
-    } catch (const HxSQLiteError&) {
-      throw;
-    } catch (const Error& error) {
-      LkLogging::log("ZuDocStoreImp").error("Document %s is damaged: %s", docId, error.message());
-      database_->exec(next, docId);
-    }
-  }
-  return std::nullopt;
-}
-
 Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view docId,
                                     const Table& serverValue, bool clearsLocalOverlay,
                                     const Value& accepted) {
-  std::optional<Row> stored = findAndRepairRow(docId);
+  std::optional<Row> stored = findRow(docId);
   if (stored && stored->docType != docType) {
     // Only a document that the service never had is replaced. Somebody edited it under the wrong
     // type, before the service's document arrived.

@@ -140,10 +140,6 @@ class ZuDocStoreImp final : public Closeable {
   static Row readRow(const HxSQLiteStatement& row);
   /// Finds a stored document. Raises an Error if it has another type than `docType`.
   std::optional<Row> findRow(std::string_view docId, std::optional<std::string_view> docType = {});
-  /// Finds the stored document that a new value of the service is for. Whatever can't be read in it
-  /// is deleted: the service's old value, or the whole document if its local overlay is damaged. So
-  /// the new value can be stored.
-  std::optional<Row> findAndRepairRow(std::string_view docId);
   void insert(std::string_view docId, std::string_view docType, const Value& serverValue,
               const Table& localOverlay);
 

@@ -163,7 +163,7 @@ TEST_F(ZuDocStoreImpTest, TakesADocumentWhoseIdWasTakenForAnothers) {
   EXPECT_THAT(now(), testing::StartsWith("2 {_zuMetadataUploadStatus = \"uploaded\",title = 1,}"));
 }
 
-TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOne) {
+TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOneOnceItIsOpenedAgain) {
   const std::pair<const char*, const char*> cases[] = {
       {"serverBaseValue", "{stars = 5,title = 2,}"},  // the edits are still there
       {"localOverlay", "{_zuMetadataUploadStatus = \"uploaded\",title = 2,}"},
@@ -176,7 +176,9 @@ TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOne) {
     HxSQLiteDatabase(ZuDocStoreImp::fileOf(kCatalog).toText())
         .exec("UPDATE documents SET " + std::string(damaged) + " = x'ff'");
     store = make<ZuDocStoreImp>(kCatalog);
-    EXPECT_THROW(now(), Error);
+    EXPECT_THROW(serve("{title = 2}"), Error);
+    store->close();
+    store = make<ZuDocStoreImp>(kCatalog);
     serve("{title = 2}");
     EXPECT_THAT(now(), HasSubstr(left));
     store->close();
@@ -190,11 +192,10 @@ TEST_F(ZuDocStoreImpTest, PassesOverDamagedDocuments) {
   HxSQLiteDatabase(ZuDocStoreImp::fileOf(kCatalog).toText())
       .exec("UPDATE documents SET localOverlay = x'ff' WHERE changeCounter != 3");
   store = make<ZuDocStoreImp>(kCatalog);
-  Table page = store->changedDocs({{"fromChangeCounter", 1}, {"limit", 1}});
-  ASSERT_EQ(page.length(), 1U);  // an empty one would be the last
+  const Table page = store->changedDocs({{"fromChangeCounter", 1}});
+  ASSERT_EQ(page.length(), 1U);
   EXPECT_EQ(page[1].table()["_docId"], idOf(3));
-  page = store->changedDocs({{"fromChangeCounter", page["continueFrom"]}, {"limit", 1}});
-  EXPECT_EQ(onOneLine(page), "{continueFrom = 5,}");
+  EXPECT_EQ(page["continueFrom"], 5);
 }
 
 // SQLite can read such a page, but not find its documents.
