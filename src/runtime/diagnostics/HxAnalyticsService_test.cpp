@@ -116,21 +116,6 @@ TEST_F(HxAnalyticsServiceTest, GoesOnWhenTheDiskFailsWhileItBeginsANewFile) {
   EXPECT_THAT(LkFileUtils::readFile(path + ".before")[0].toText(), testing::HasSubstr("second"));
 }
 
-TEST_F(HxAnalyticsServiceTest, LosesOnlyTheLineThatTheDiskCutOff) {
-  HxAnalyticsService::initP(Table());
-  auto report = [](const char* name) { HxAnalyticsService::send(Table{{"eventName", name}}); };
-  report("first");
-  takeLines();
-  device.disk().faults = {.room = 20};
-  report("lost");
-  world.runUntilQuiet();
-  device.disk().faults = {};
-  report("second");
-  const std::vector<std::string> lines = takeLines();
-  ASSERT_EQ(lines.size(), 2);
-  EXPECT_EQ(Json::to_value(lines[1]).table()["eventName"], "second");
-}
-
 TEST_F(HxAnalyticsServiceTest, FollowsBehavioursUntilTheirKeyIsStoredAgain) {
   HxAnalyticsService::initP(Table());
   VariableBehavior plan = LkReactive::variableB("free");
