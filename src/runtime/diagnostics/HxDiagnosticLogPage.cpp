@@ -14,12 +14,9 @@ using LkStringUtils::escapeHtmlAttribute;
 namespace {
 
 constexpr std::string_view kStyle = R"(<style>
-body { font-family: sans-serif; margin: 1em; overflow-wrap: anywhere; }
-ul, ol { padding-left: 1.5em; }
-pre { white-space: pre-wrap; }
 .sparkline { display: inline-block; }
 .box-and-whisker > * { vertical-align: middle; }
-.box-and-whisker span { display: inline-block; width: 200px; max-width: 20vw; }
+.box-and-whisker span { display: inline-block; width: 200px; }
 .box-and-whisker span:first-child { text-align: right; }
 .box-and-whisker canvas { margin: 20px 10px; padding: 2px; }
 </style>
@@ -100,8 +97,7 @@ std::string header(std::string_view appName) {
   std::string title = escapeHtml(appName) + " Diagnostic Log";
   return "<html>\n<head>\n<title>" + title +
          "</title>\n"
-         "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=UTF-8\">\n"
-         "<meta name=\"viewport\" content=\"width=device-width, initial-scale=1\">\n" +
+         "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=UTF-8\">\n" +
          std::string(kStyle) + "</head>\n<body>\n<h1>" + title +
          "</h1>\n<p>Generated: " + LkDate::timeInIso8601FormatNearestSecond({}, true) +
          LkDate::timeZoneInIso8601Format() + "</p>\n<p>App has been running for " +
