@@ -32,7 +32,6 @@ struct State final : ModuleState {
 
   Ref<HxWorkerThread> worker;
   std::set<std::string, std::less<>> enhancedRequests;
-  bool answersRequests = false;
 };
 
 State& state() { return Universe::current().state<State>(); }
@@ -76,24 +75,18 @@ Event logDataRequestE() { return LkSystemNotifications::notificationStreamE(kReq
 
 void sendDiagnosticLogRequest() {
   LkSystemNotifications::broadcast(Universe::current().process(), kRequest);
-}
-
-void answerRequests() {
-  if (std::exchange(state().answersRequests, true)) return;
-  logDataRequestE()->onDataE([] {
-    state()
-        .client()
-        .requestP(HxDiagnosticLogImp::receiveThreadStats(threadStats()))
-        ->runUntilDone();
-  });
-  LkSystemNotifications::notificationStreamE(kThreadStatsRequest)->onDataE([] {
-    LkSystemNotifications::broadcast(Universe::current().process(), "receiveThreadStats",
-                                     {threadStats()});
-  });
+  requestThreadStats();
 }
 
 void requestThreadStats() {
   LkSystemNotifications::broadcast(Universe::current().process(), kThreadStatsRequest);
+}
+
+void answerRequests() {
+  LkSystemNotifications::notificationStreamE(kThreadStatsRequest)->onDataE([] {
+    LkSystemNotifications::broadcast(Universe::current().process(), "receiveThreadStats",
+                                     {threadStats()});
+  });
 }
 
 bool outputsAutomation() {

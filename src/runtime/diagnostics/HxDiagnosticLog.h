@@ -42,7 +42,7 @@ void addLogSectionFunc(SectionMaker section);
 std::string threadInId();
 /// This event is sent whenever a report needs this thread's sections.
 Event logDataRequestE();
-/// Asks all threads to send their sections.
+/// Asks all threads for their sections and their memory statistics.
 void sendDiagnosticLogRequest();
 
 /// Asks all threads for their memory statistics. Each thread answers with the notification
@@ -91,7 +91,7 @@ inline HxDiagnosticLogRingBuffer makeRingBuffer(HxDiagnosticLogRingBuffer::Optio
   return HxDiagnosticLogRingBuffer(std::move(options));
 }
 
-/// Makes this thread answer requests for its statistics. Every worker calls this.
+/// Makes this thread answer requests for its statistics. Called once on every thread.
 void answerRequests();
 
 }  // namespace HxDiagnosticLog

@@ -10,6 +10,7 @@
 #include "runtime/diagnostics/HxDiagnosticLogPage.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkStringUtils.h"
+#include "util/LkSystemNotifications.h"
 
 namespace talvo {
 
@@ -113,7 +114,7 @@ void HxDiagnosticLogImp::addTo(ModuleRegistry& registry) {
     onMessage(reportingInterval, [] { return kReportingInterval; });
     onMessage(generateHtmlReportP, generateHtmlReport);
     onMessageNoCancel(addSectionToLog, addSection);
-    onMessageNoCancel(HxDiagnosticLogImp::receiveThreadStats, addThread);
+    LkSystemNotifications::notificationStreamE("receiveThreadStats")->onDataE(addThread);
     HxDiagnosticLog::addLogSectionFunc(describePlatform);
   });
 }

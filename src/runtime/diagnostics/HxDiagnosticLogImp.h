@@ -18,7 +18,6 @@ void addTo(ModuleRegistry& registry);
 using Text = std::string_view;
 inline constexpr Ask<void(Text name, Text id, double weight, Value body, bool outputForAutomation)>
     addSectionToLog{"addSectionToLog"};
-inline constexpr Ask<void(Table stats)> receiveThreadStats{"receiveThreadStats"};
 /// Creates a report. The answer is its HTML page, and the automation data or an absent value.
 inline constexpr Ask<Promise<std::string, Value>(std::optional<Text> appName)> generateHtmlReportP{
     "generateHtmlReportP"};
