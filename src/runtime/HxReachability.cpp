@@ -1,6 +1,7 @@
 #include "runtime/HxReachability.h"
 
-#include "core/Universe.h"
+#include "core/Inbox.h"
+#include "core/WeakRegistry.h"
 #include "kernel/NyUri.h"
 #include "platform/HxReachabilityImp.h"
 
@@ -8,34 +9,29 @@ namespace talvo::HxReachability {
 
 namespace {
 
-constexpr const char* kNotification = "HxReachability_status";
+using Change = std::pair<std::string, std::string>;  // an address, and its status now
 
 /// The behaviours by address.
 struct Watches final : ModuleState {
-  explicit Watches(Universe& universe) {
-    universe.addMessageHandler(Message::Kind::notification, [this](const Message& message) {
-      if (message.name() != kNotification) return;
-      Values values = message.values.values();
-      if (VariableBehavior status = statuses.find(values[0].text())) status->set(values[1]);
-    });
-  }
   WeakRegistry<std::string, VariableNode> statuses;
+  Inbox<Change> changes{"HxReachability_status", [this](const Change& change) {
+                          auto& [address, now] = change;
+                          if (VariableBehavior status = statuses.find(address)) status->set(now);
+                        }};
 };
 
 }  // namespace
 
 Behavior<std::string> hostIsReachableB(std::string_view address) {
   Universe& universe = Universe::current();
-  auto& statuses = universe.state<Watches>().statuses;
+  auto& [statuses, changes] = universe.state<Watches>();
   VariableBehavior status = statuses.find(address);
   if (!status) {
     auto& network = universe.process().platform<HxReachabilityImp>();
     const std::string host = NyUri(address).host();
     status = LkReactive::variableB(network.statusOf(host));
-    auto tell = [mailbox = universe.mailbox(),
-                 address = std::string(address)](const std::string& now) {
-      mailbox->post(Message(Message::Kind::notification,
-                            PlainValues::named(kNotification, Values{address, now})));
+    auto tell = [send = changes.sender(), address = std::string(address)](const std::string& now) {
+      send({address, now});
     };
     status->addCloseAction(
         [watch = network.hostIsReachable(host, tell)]() mutable { watch = nullptr; });
