@@ -6,7 +6,6 @@
 #include "core/PlainValues.h"
 #include "core/Universe.h"
 #include "kernel/NySerializeConfiguration.h"
-#include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -33,20 +32,12 @@ std::string kernelFile() {
   return LkPathUtils::child(folder.empty() ? appFolder() : folder, "config-kernel.lua");
 }
 
-/// Returns std::nullopt if there is no such file, as on most devices. Raises a DiskError if the
-/// file exists but can't be read.
-std::optional<std::string> textOf(const std::string& path) {
+/// Applies the statements of a file, if it can be read.
+void read(Configuration& configuration, const std::string& path, const Configuration::Warn& warn) {
+  const Outcome text = LkFileUtils::readFile(path);
+  if (!text.isData()) return;
   try {
-    return Files::current().read(path);
-  } catch (const DiskError& error) {
-    if (error.is(std::errc::no_such_file_or_directory)) return std::nullopt;
-    throw;
-  }
-}
-
-void read(Configuration& configuration, const std::string& path) {
-  try {
-    if (auto text = textOf(path)) configuration.apply(*text, warn);
+    configuration.apply(text[0].text(), warn);
   } catch (const Error& error) {
     warn("Could not load file: \t" + path + "\t" + error.message());
   }
@@ -59,9 +50,9 @@ void start(NativeSwitches& switches) {
   for (const std::string& folder : {appFolder(), dataFolder()}) {
     if (folder.empty()) continue;
     for (const char* name : {"config.lua", "config.lua.txt"})
-      read(configuration, LkPathUtils::child(folder, name));
+      read(configuration, LkPathUtils::child(folder, name), warn);
   }
-  read(configuration, kernelFile());
+  read(configuration, kernelFile(), warn);
 
   shared().sections.clear();
   for (auto [name, section] : configuration.sections()) {
@@ -89,14 +80,7 @@ Outcome update(const std::function<void(Configuration&)>& change) {
   Lock lock(shared().updating);
   std::string path = kernelFile();
   Configuration configuration;
-  try {
-    if (auto text = textOf(path)) configuration.apply(*text, [](std::string_view) {});
-  } catch (const DiskError& error) {
-    // Don't replace a file that can't be read: its settings would be lost.
-    return Outcome::error(error.message());
-  } catch (const Error&) {
-    // Keep the settings that could be read.
-  }
+  read(configuration, path, [](std::string_view) {});
   change(configuration);
   return LkFileUtils::replaceFile(path, NySerializeConfiguration(configuration, warn));
 }

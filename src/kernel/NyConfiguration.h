@@ -7,8 +7,8 @@
 //   config.lua, config.lua.txt   in the folder of the app's data
 //   config-kernel.lua            there too; the program writes it itself
 //
-// If a file can't be read or contains an error, the console gets a warning with its path and line,
-// and the program starts anyway.
+// If a file contains an error, the console gets a warning with its path and line, and the program
+// starts anyway. A file that can't be read is ignored.
 
 #include "core/Outcome.h"
 #include "kernel/Configuration.h"
@@ -38,8 +38,8 @@ void start(NativeSwitches& switches);
 Table section(std::string_view name);
 
 /// Rewrites config-kernel.lua: `change` gets the settings that could be read from the file, and
-/// modifies them. They take effect at the next start. Returns an error if the file can't be read or
-/// written; the file then holds either the old or the new settings. Can be called from any thread.
+/// modifies them. They take effect at the next start. Returns an error if the file can't be
+/// written; it then holds either the old or the new settings. Can be called from any thread.
 Outcome update(const std::function<void(Configuration&)>& change);
 
 }  // namespace NyConfiguration

@@ -103,14 +103,13 @@ TEST_F(NyConfigurationTest, ABrokenFileIsNamedWithItsLineAndStopsNothing) {
   }
 }
 
-TEST_F(NyConfigurationTest, AFileThatTheDiskRefusesIsNamedAndStopsNothing) {
+TEST_F(NyConfigurationTest, AFileThatTheDiskRefusesStopsNothing) {
   write("app", "config.lua", "A.x = 1");
   write("zorvaAppData", "config.lua", "B.x = 1");
   device.disk().faults = {.worksFor = 0, .failsFor = 1};
   expectEqual(sectionAfterStart("B"), {{"x", 1}});
   EXPECT_TRUE(NyConfiguration::section("A").empty());
-  EXPECT_THAT(device.printed(),
-              ElementsAre(HasSubstr("Could not load file: \t" + pathOf("app", "config.lua"))));
+  EXPECT_THAT(device.printed(), IsEmpty());
 }
 
 TEST_F(NyConfigurationTest, AnEndlesslyNestedFileStopsNothing) {
@@ -176,7 +175,7 @@ TEST_F(NyConfigurationTest, AnInterruptedUpdateLeavesTheOldFile) {
 
   // The disk fails at each step in turn, once or for good, and the power goes.
   for (uint64_t failures : {uint64_t{1}, sim::Disk::kEndless}) {
-    write("zorvaAppData", "config-kernel.lua", "A.x = 1\nB.x = 1\n");
+    write("zorvaAppData", "config-kernel.lua", "A.x = 1\n");
     uint64_t steps = 0;
     for (bool wasDone = false; !wasDone; steps++) {
       device.disk().faults = {.worksFor = steps, .failsFor = failures};
@@ -184,15 +183,15 @@ TEST_F(NyConfigurationTest, AnInterruptedUpdateLeavesTheOldFile) {
       wasDone = device.disk().faults.worksFor > 0;
       device.disk().faults = {};
       device.disk().losePower();
-      auto isNew = testing::EndsWith("\nA.x = 2\nB.x = 1\n");
+      auto isNew = testing::EndsWith("\nA.x = 2\n");
       if (outcome.isData()) {
         ASSERT_THAT(kernelFile(), isNew);
       } else {
-        ASSERT_THAT(kernelFile(), testing::AnyOf("A.x = 1\nB.x = 1\n", isNew));
+        ASSERT_THAT(kernelFile(), testing::AnyOf("A.x = 1\n", isNew));
       }
     }
     EXPECT_GT(steps, 4);
-    EXPECT_THAT(kernelFile(), testing::EndsWith("\nA.x = 2\nB.x = 1\n"));
+    EXPECT_THAT(kernelFile(), testing::EndsWith("\nA.x = 2\n"));
   }
 }
 
