@@ -34,10 +34,10 @@ struct Task {
     answer.request = message.request;
     try {
       answer.values = PlainValues::named(selector, values);
-    } catch (...) {
-      // The handler has returned a value that can't be sent to another thread, or is too large for
-      // the memory. The client gets an error.
-      answer.values = PlainValues::named("error", Value(currentErrorMessage()));
+    } catch (const Error& error) {
+      // The handler has returned a value that can't be sent to another thread. The client gets an
+      // error.
+      answer.values = PlainValues::named("error", Value(error.message()));
     }
     return message.request->client->post(std::move(answer));
   }
@@ -144,12 +144,7 @@ class Dispatcher final : public ModuleState {
 
   void dispatch(Message&& message) {
     Task task(std::move(message));
-    Values values;
-    try {
-      values = task.message.values.values();
-    } catch (...) {  // there isn't enough memory
-      return finish(task, Outcome::error(currentErrorMessage()));
-    }
+    const Values values = task.message.values.values();
     logEvent("receiving request", task, values);
     auto found = handlers_.find(task.name());
     if (found == handlers_.end()) {

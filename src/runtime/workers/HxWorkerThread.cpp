@@ -36,17 +36,8 @@ struct Client final : ModuleState {
   explicit Client(Universe& universe)
       : mailbox(universe.mailbox()), log(LkLogging::log("HxWorkerThread :: requestE")) {
     universe.addMessageHandler(Message::Kind::response, [](Message& message) {
-      Recipient* recipient = static_cast<SentRequest&>(*message.request).recipient;
-      if (!recipient) return;
-      std::string_view selector = message.name();
-      Values values;
-      try {
-        values = message.values.values();
-      } catch (...) {  // there isn't enough memory
-        selector = "error";
-        values = Values{currentErrorMessage()};
-      }
-      recipient->handleResponse(message.status, selector, values);
+      if (Recipient* recipient = static_cast<SentRequest&>(*message.request).recipient)
+        recipient->handleResponse(message.status, message.name(), message.values.values());
     });
   }
   static Client& current() { return Universe::current().state<Client>(); }

@@ -6,7 +6,6 @@
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "runtime/workers/HxRequestTestHandler.h"
 #include "testing/ErrorOf.h"
-#include "testing/LimitMemory.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -42,29 +41,6 @@ TEST_F(HxWorkerThreadTest, AWorkerThatCannotStartAnswersOrphaned) {
     EXPECT_EQ(outcomeOf(worker->threadIsReadyP()), "error, Request was orphaned by worker thread");
   }
 }
-
-#if TALVO_CAN_LIMIT_MEMORY
-using HxWorkerThreadDeathTest = HxWorkerThreadTest;
-
-TEST_F(HxWorkerThreadDeathTest, AnswersAlsoWhatMemoryIsTooSmallFor) {
-  auto worker = make<HxWorkerThread>("HxRequestTestHandler");
-  outcomeOf(worker->threadIsReadyP());
-  auto ask = [&] {
-    limitMemory(16 << 20);
-    // The larger the text, the earlier on its way memory runs out, and at last before the request.
-    try {
-      for (size_t size = 1 << 20;; size += 1 << 19) {
-        const AnyPromise answer = worker->requestP("echo", {std::string(size, ' ')});
-        answer->runUntilDone();
-        if (!world.runUntil([&] { return answer->isResolved(); })) std::_Exit(1);
-      }
-    } catch (const std::bad_alloc&) {
-      std::_Exit(0);
-    }
-  };
-  EXPECT_EXIT(ask(), testing::ExitedWithCode(0), "");
-}
-#endif
 
 /// A system that can't start any more threads.
 struct NoThreads final : Threads {
