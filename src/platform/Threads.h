@@ -13,8 +13,7 @@ class Threads {
 
   /// Starts a thread with its own universe. The thread first calls `begin` and then runs its event
   /// loop until the universe is asked to end. `ended` is called when everything that belongs to the
-  /// thread has been destroyed; it may be called on any thread. Raises an Error if the system can't
-  /// start any more threads.
+  /// thread has been destroyed; it may be called on any thread.
   virtual void start(std::string name, std::function<void()> begin,
                      std::function<void()> ended = nullptr) = 0;
 

@@ -122,11 +122,7 @@ void LinuxThreads::start(std::string name, std::function<void()> begin,
     ended_.push_back(std::this_thread::get_id());
     hasEnded_.notifyOne();
   };
-  try {
-    threads_.push_back({name, std::thread(std::move(run))});
-  } catch (const std::system_error& error) {
-    throw Error("The thread " + name + " can't be started: " + error.code().message());
-  }
+  threads_.push_back({std::move(name), std::thread(std::move(run))});
 }
 
 void LinuxThreads::setPriority(Priority priority) {

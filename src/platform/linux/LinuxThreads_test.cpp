@@ -1,7 +1,6 @@
 #include "platform/linux/LinuxThreads.h"
 
 #include <gmock/gmock.h>
-#include <pthread.h>
 #include <sys/resource.h>
 
 #include <future>
@@ -104,17 +103,6 @@ TEST_F(RealThreads, WaitsForAllWhenItGoes) {
           "short", [] { Universe::current().requestEnd(); }, [this] { ended++; });
   }
   EXPECT_EQ(ended, 8);
-}
-
-TEST_F(RealThreads, TellWhenTheSystemStartsNoMore) {
-  pthread_attr_t usual, impossible;
-  pthread_getattr_default_np(&usual);
-  pthread_attr_init(&impossible);
-  pthread_attr_setstacksize(&impossible, size_t{1} << 60);  // more than any address space has
-  pthread_setattr_default_np(&impossible);
-  EXPECT_THROW(threads.start("importer", [] {}, nullptr), Error);
-  pthread_setattr_default_np(&usual);
-  startCounter("importer")->post(Message());
 }
 
 TEST(LinuxThreadsDeathTest, ExitWithoutOneThatHangs) {

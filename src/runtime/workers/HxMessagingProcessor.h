@@ -25,7 +25,7 @@ class Worker;
 class HxMessagingProcessor final : public Object {
  public:
   /// Connects to the worker with this id, and starts it if necessary. ":self:" is the calling
-  /// thread itself. Raises an Error if the system can't start another thread.
+  /// thread itself. Throws if the system can't start another thread.
   static Ref<HxMessagingProcessor> createForId(std::string_view id);
   explicit HxMessagingProcessor(std::shared_ptr<Worker> worker) : worker_(std::move(worker)) {}
   ~HxMessagingProcessor() override;
