@@ -39,14 +39,7 @@ Universe::Universe(Process& process, std::string name, std::function<void()> wak
       generationEnded_(begun_) {}
 
 Universe::~Universe() {
-  [[maybe_unused]] const auto leaked = end();
-#ifndef NDEBUG
-  std::string names;
-  for (const auto& [name, count] : leaked) names += " " + name;
-  if (!names.empty())
-    process_.print("The program may crash, since it still uses objects of the thread " + name_ +
-                   ", which has ended:" + names);
-#endif
+  end();
   // Objects that leaked must not access this universe when they are destroyed later.
   for (Object* object = alive_; object;) {
     Object* next = object->next_;

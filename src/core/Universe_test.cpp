@@ -249,14 +249,6 @@ TEST_F(UniverseTest, ALeakIsSeen) {
   EXPECT_THAT(other.end(), ElementsAre(Pair("Thing", 2)));
   Universe::Entered inOther(other);
   leaked = nullptr;
-
-  std::thread([&] {
-    Ref<Thing> global;
-    Universe last(device.process(), "last");
-    Universe::Entered inLast(last);
-    global = make<Thing>();
-  }).join();
-  EXPECT_THAT(device.printed(), ElementsAre(testing::HasSubstr("last, which has ended: Thing")));
 }
 
 TEST_F(UniverseTest, RequestsThatNobodyWillAnswerAreOrphaned) {
