@@ -75,7 +75,7 @@ class CloseQueue final : public ModuleState {
       Closeable& object = *dropped.object;
       if (dropped.unlessRevived && object.references() > 1) continue;
       if (object.hasBeenOrWillBeClosed()) continue;
-      report(dropped, "due to GC");
+      report(dropped);
       object.mustClose_ = false;
       object.close();
     }
@@ -90,36 +90,23 @@ class CloseQueue final : public ModuleState {
     Universe::guarded("the hook of the close queue", [&, hook = enqueueHook] { hook(object); });
   }
 
-  void report(const Dropped& dropped, const char* reason) {
-    const bool isUsual = !dropped.created;
-    if (isUsual || !universe_.process().debug()) return;
+  void report(const Dropped& dropped) {
+    if (!dropped.created) return;  // outside debug mode, or the object needn't be closed by hand
     std::string label = *dropped.label ? " (" + std::string(dropped.label) + ")" : "";
-    std::string message = "Closing target in thread " + universe_.name() + " " + reason + label +
-                          ": " + dropped.object->toText();
     universe_.process().print(
-        message + "\nObject was created at: " + dropped.created.toText({"HxCloseSupport"}));
+        "Closing target in thread " + universe_.name() + " due to GC" + label + ": " +
+        dropped.object->toText() +
+        "\nObject was created at: " + dropped.created.toText({"HxCloseSupport"}));
   }
 
   void closeAllThatMust() {
     closeDropped();
-    // Begin with the objects that are meant to live as long as the thread: they close what belongs
-    // to them.
-    pushAll([](Closeable& object) { return object.closesWithThread_; });
-    run();
-    pushAll([this](Closeable& object) {
-      if (object.mustClose_)
-        report({Ref(&object), "mustClose", object.closeWork().created, false}, "at its end");
-      return object.mustClose_;
-    });
-    run();
-  }
-  template <class F>
-  void pushAll(F isMeant) {
     for (Object* object = universe_.firstAlive(); object; object = object->nextAlive()) {
-      Ref<Closeable> closeable(dynamic_cast<Closeable*>(object));
-      if (closeable && !closeable->hasBeenOrWillBeClosed() && isMeant(*closeable))
-        push(std::move(closeable));
+      auto* closeable = dynamic_cast<Closeable*>(object);
+      if (closeable && (closeable->mustClose_ || closeable->closesWithThread_))
+        push(Ref<Closeable>(closeable));
     }
+    run();
   }
 
   Universe& universe_;

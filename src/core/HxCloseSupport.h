@@ -107,8 +107,8 @@ class Closeable : public Object {
   virtual void beginClosing() {}
   /// Called in the constructor of a class whose objects have to be closed. If the last reference
   /// goes while the object is still open, the object is closed at the next idle step, unless it has
-  /// been referenced again through a weak reference by then. Any that are still open when their
-  /// thread ends are closed then. In debug mode the console reports each of these cases.
+  /// been referenced again through a weak reference by then; in debug mode the console reports
+  /// that. Any that are still open when their thread ends are closed then.
   void mustClose();
   /// Called in the constructor of a class whose objects are shared and closed by nobody in
   /// particular. An object closes by itself after its last reference has gone, as described at

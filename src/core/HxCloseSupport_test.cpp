@@ -283,9 +283,7 @@ TEST_F(HxCloseSupportTest, WhatMustCloseClosesAtTheLatestWithItsThread) {
   }
   EXPECT_THAT(other.end(), IsEmpty());
   EXPECT_THAT(closed, UnorderedElementsAre("closed before", "held", "dropped"));
-  EXPECT_THAT(device.printed(),
-              ElementsAre(HasSubstr("other due to GC (mustClose): dropped"),
-                          HasSubstr("other at its end (mustClose): held\nObject was created at:")));
+  EXPECT_THAT(device.printed(), ElementsAre(HasSubstr("other due to GC (mustClose): dropped")));
 }
 
 TEST_F(HxCloseSupportTest, ACloserClosesWhenDroppedOrAtOnce) {
