@@ -46,7 +46,7 @@ void LkDataCache::addWorkersTo(ModuleRegistry& registry) {
         "initMessageProcessor", Function([](std::string_view argument) {
           using HxRequestDispatcher::onMessage;
           using HxRequestDispatcher::onMessageNoCancel;
-          auto store = make<LkDataCacheImp>(argument, HxTimer::afterDelayDo);
+          auto store = make<LkDataCacheImp>(argument);
           // Writing has a low priority, since nobody waits for it.
           if (argument.starts_with("write:"))
             HxCurrentThread::setThreadPriority(Threads::Priority::low);
@@ -151,8 +151,7 @@ Blob LkDataCache::remember(const std::string& key, const Blob& data) {
   // LkBucketBrigade only releases old blobs when new ones are added. After an import it may hold
   // hundreds of previews, so this releases them after a pause.
   written_(stored);
-  forgetting_ =
-      HxTimer::Alarm(HxTimer::dueTick(kRecent), [this](HxTimer::End) { written_.purge(); });
+  forgetting_ = HxTimer::alarmAfter(kRecent, [this] { written_.purge(); });
   if (Ref<VariableNode> watched = watched_.find(key)) {
     watched->set(stored);
     watched->close();

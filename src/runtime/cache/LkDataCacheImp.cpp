@@ -1,5 +1,6 @@
 #include "runtime/cache/LkDataCacheImp.h"
 
+#include "core/HxTimer.h"
 #include "core/Universe.h"
 
 namespace talvo {
@@ -8,10 +9,8 @@ namespace {
 constexpr double kPause = 5;  // seconds
 }
 
-LkDataCacheImp::LkDataCacheImp(std::string_view argument, AfterDelay afterDelayDo)
-    : afterDelayDo_(std::move(afterDelayDo)),
-      isReader_(argument.starts_with("read:")),
-      path_(argument.substr(argument.find(':') + 1)) {
+LkDataCacheImp::LkDataCacheImp(std::string_view argument)
+    : isReader_(argument.starts_with("read:")), path_(argument.substr(argument.find(':') + 1)) {
   if (!isReader_ && !argument.starts_with("write:"))
     throw Error("Should have opened for either read or write.");
   if (path_.empty()) path_ = "LkSQLiteDataCacheDB";
@@ -84,7 +83,7 @@ void LkDataCacheImp::scheduleCheckpoint() {
 
 void LkDataCacheImp::waitForPause() {
   checkpoint_ = Checkpoint::running;
-  afterDelayDo_(kPause, [weak = Weak(this)] {
+  HxTimer::afterDelayDo(kPause, [weak = Weak(this)] {
     Ref<LkDataCacheImp> self = weak.lock();
     if (!self) return;
     if (self->checkpoint_ == Checkpoint::dirty) return self->waitForPause();

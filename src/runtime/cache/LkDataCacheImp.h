@@ -8,7 +8,6 @@
 // log into its main file. If the store can't be opened, for example because the disk is full, each
 // request tries again.
 
-#include <functional>
 #include <optional>
 
 #include "runtime/cache/LkDataCacheService.h"
@@ -18,11 +17,8 @@ namespace talvo {
 
 class LkDataCacheImp final : public Closeable {
  public:
-  /// Runs `work` once on this thread, after the given time.
-  using AfterDelay = std::function<void(double seconds, std::function<void()> work)>;
-
   /// `argument` is "read:" or "write:", followed by the store's path.
-  LkDataCacheImp(std::string_view argument, AfterDelay afterDelayDo);
+  explicit LkDataCacheImp(std::string_view argument);
   std::string_view className() const noexcept override { return "LkDataCacheImp"; }
 
   /// Returns null if the store doesn't have the key.
@@ -54,7 +50,6 @@ class LkDataCacheImp final : public Closeable {
   void scheduleCheckpoint();
   void waitForPause();
 
-  AfterDelay afterDelayDo_;
   const bool isReader_;
   std::string path_;
   bool isClosed_ = false;

@@ -14,21 +14,7 @@ struct LkDataCacheImpTest : sim::Simulated {
   sim::Disk& disk = device.disk();
   std::string folder = disk.root() + "/previewCache";
 
-  std::multimap<double, std::function<void()>> timers;
-  double now = 0;
-
-  Ref<LkDataCacheImp> open(std::string argument) {
-    return make<LkDataCacheImp>(argument, [this](double seconds, std::function<void()> work) {
-      timers.emplace(now + seconds, std::move(work));
-    });
-  }
-  void passTo(double time) {
-    while (!timers.empty() && timers.begin()->first <= time) {
-      now = timers.begin()->first;
-      timers.extract(timers.begin()).mapped()();
-    }
-    now = time;
-  }
+  Ref<LkDataCacheImp> open(std::string_view argument) { return make<LkDataCacheImp>(argument); }
   /// Returns the size of the write-ahead log.
   uint64_t unordered() {
     return LkFileUtils::fileAttributesAtPath(folder + "/blobs-wal")->fileSize;
@@ -79,22 +65,22 @@ TEST_F(LkDataCacheImpTest, ListsKeysInBatches) {
 
 TEST_F(LkDataCacheImpTest, PutsItselfInOrderWhenWritesPause) {
   auto writer = open("write:" + folder);
-  for (double time : {0, 1, 2}) {
-    passTo(time);
-    writer->storeCachedData(std::to_string(time), LkData::make("x"));
+  for (const char* key : {"a", "b", "c"}) {
+    writer->storeCachedData(key, LkData::make("x"));
+    world.runFor(1);
   }
-  passTo(9.9);
+  world.runFor(6.5);
   EXPECT_GT(unordered(), 0U);
-  passTo(10);
+  world.runFor(1);  // 10 seconds after the first
   EXPECT_EQ(unordered(), 0U);
 
-  writer->removeData("0.000000");
+  writer->removeData("a");
   EXPECT_THROW(writer->removeData("missing"), Error);
-  passTo(20);
-  passTo(25);
+  world.runFor(11);
   EXPECT_EQ(unordered(), 0U);
+  writer->removeData("b");
   writer->close();
-  passTo(100);
+  world.runFor(10);
 }
 
 TEST_F(LkDataCacheImpTest, GivesRoomBack) {
