@@ -3,7 +3,6 @@
 #include "core/HxTimer.h"
 #include "core/ModuleRegistry.h"
 #include "platform/HxCurrentThread.h"
-#include "reactive/HxTimer_promises.h"
 #include "runtime/cache/LkDataCacheImp.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkData.h"
@@ -18,25 +17,6 @@ namespace {
 
 constexpr size_t kReads = 3;    // at a time, of each priority
 constexpr double kRecent = 10;  // seconds
-constexpr double kPause = 5;    // seconds before a failed read is repeated for `getB`
-
-/// Reads a blob for the behaviours that watch its key. Repeats a failed read, since the disk may
-/// work again later.
-Promise<void> readForWatchersP(Weak<LkDataCache> cache, std::string key,
-                               LkDataCache::Priority priority, Weak<VariableNode> watched) {
-  do {
-    const Outcome read = co_await settled(cache.get()->getP(key, priority));
-    if (read.isData()) {
-      const VariableBehavior watchers = watched.lock();
-      const bool isFound = !read[0].isAbsent();
-      watchers->set(isFound ? Values{read[0]} : Values{{}, "cache miss"});
-      if (isFound) watchers->close();
-      co_return;
-    }
-    watched.get()->setError(read[0]);
-    co_await HxTimer::afterDelayP(kPause);
-  } while (cache && !cache.get()->hasBeenOrWillBeClosed());
-}
 
 }  // namespace
 
@@ -131,10 +111,21 @@ Behavior<std::optional<Blob>, std::optional<std::string>> LkDataCache::getB(cons
   using Preview = Behavior<std::optional<Blob>, std::optional<std::string>>;
   if (Blob data = blobs_.find(key)) return Preview(constantB(data));
   VariableBehavior watched = watched_.find(key);
-  if (!watched) {
+  if (!watched || watched->isErrorNow()) {
     watched = LkReactive::variableB({{}, "reading"});
     watched_.set(key, watched.get());
-    readForWatchersP(this, key, priority, watched.get())->runAttachedTo(watched.get());
+    getP(key, priority)
+        ->whenResolvedDo([watched = watched.get()](const Outcome& read) {
+          if (!read.isData()) {
+            watched->setError(read[0]);
+          } else if (read[0].isAbsent()) {
+            watched->set(Values{{}, "cache miss"});
+          } else {
+            watched->set(read[0]);
+            watched->close();
+          }
+        })
+        ->attachTo(watched.get());
   }
   return Preview(watched->relayB(/*autoClose=*/true));
 }

@@ -38,7 +38,7 @@ class LkDataCache final : public Closeable {
   Promise<std::optional<Blob>> getP(const std::string& key, Priority priority = Priority::low);
   /// Returns a behaviour that holds the blob. While there is none, it holds an absent value, and
   /// either "reading" or "cache miss". It changes when the blob is written through this cache. All
-  /// behaviours of a key share one read, which is repeated after an error.
+  /// behaviours of a key share one read. After an error, the next call reads again.
   Behavior<std::optional<Blob>, std::optional<std::string>> getB(const std::string& key,
                                                                  Priority priority = Priority::low);
 

@@ -77,30 +77,16 @@ TEST_F(LkDataCacheTest, WatchersShareABehaviourUntilTheLastCloses) {
   EXPECT_EQ(now(cache->getB("norway")), kReading);
 }
 
-TEST_F(LkDataCacheTest, WatchersSeeWhatCanBeReadOnlyLater) {
+TEST_F(LkDataCacheTest, ReadsAgainForWatchersAfterAFailure) {
   put("norway", "fjord");
   world.runFor(20);  // the blob is only on disk then
-  disk.faults = {.worksFor = 0};
-  Behavior stored = cache->getB("norway"), missing = cache->getB("sweden");
-  world.runFor(20);
-  EXPECT_TRUE(stored->isErrorNow());
-  EXPECT_TRUE(missing->isErrorNow());
-  disk.faults = {};
-  world.runFor(20);
-  EXPECT_EQ(stored->packedNow().toText(), "fjord");
-  EXPECT_EQ(missing->packedNow().toText(), kMiss);
-}
-
-TEST_F(LkDataCacheTest, WatchersFromBeforeAndAfterAFailureSeeWhatIsWritten) {
   disk.faults = {.worksFor = 0};
   Behavior before = cache->getB("norway");
   world.runUntilQuiet();
   EXPECT_TRUE(before->isErrorNow());
   disk.faults = {};
   Behavior after = cache->getB("norway");
-  world.runFor(20);
-  put("norway", "fjord");
-  EXPECT_EQ(before->packedNow().toText(), "fjord");
+  world.runUntilQuiet();
   EXPECT_EQ(after->packedNow().toText(), "fjord");
 }
 
