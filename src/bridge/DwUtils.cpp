@@ -1,7 +1,5 @@
 #include "bridge/DwUtils.h"
 
-#include "core/FirstTime.h"
-#include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
 #include "core/Universe.h"
 
@@ -13,12 +11,7 @@ const Function& hostFunction(std::string_view name, std::string_view kind) {
   if (dot != name.npos && Universe::current().process().modules().has(module))
     if (auto* function = ModuleRegistry::load(module).function(name.substr(dot + 1)))
       return *function;
-  failToFind("There is no " + std::string(kind) + " " + std::string(name));
-}
-
-void failToFind(const std::string& message) {
-  if (isFirstTime(message)) LkLogging::log("HxModels").warn(message);
-  throw Error(message);
+  throw Error("There is no " + std::string(kind) + " " + std::string(name));
 }
 
 ModelSource asModel(const Value& made) {

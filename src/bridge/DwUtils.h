@@ -9,9 +9,6 @@ namespace talvo::DwUtils {
 /// Returns a function that the host has added to a module. The name has the form "Module.function".
 /// Raises an Error if there is no such function; `kind` is the word for it in the error message.
 const Function& hostFunction(std::string_view name, std::string_view kind = "function");
-/// Raises an Error that tells the app's author about a wrong name. The message is also logged the
-/// first time, since many screens don't show errors.
-[[noreturn]] void failToFind(const std::string& message);
 /// Converts the result of a host function to a ModelSource. Raises an Error if the result is
 /// neither a model nor a behaviour or promise.
 ModelSource asModel(const Value& made);

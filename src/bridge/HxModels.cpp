@@ -201,11 +201,11 @@ class OpenModel final : public Closeable {
 
   ModelSource openModel(std::string_view selector, Args values) {
     if (!source_.model)
-      DwUtils::failToFind("No submodel support for promise-based model " + name_ + ": " +
-                          std::string(selector));
+      throw Error("No submodel support for promise-based model " + name_ + ": " +
+                  std::string(selector));
     auto found = source_.model->models.find(selector);
     if (found == source_.model->models.end())
-      DwUtils::failToFind("No submodel support for selector " + std::string(selector));
+      throw Error("No submodel support for selector " + std::string(selector));
     ModelMaker maker = found->second;
     return maker(values);
   }

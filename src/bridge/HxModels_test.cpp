@@ -190,7 +190,7 @@ TEST_F(HxModelsTest, OneShotModelsAndFailures) {
   }
 }
 
-TEST_F(HxModelsTest, AReleaseTellsTheAppsAuthorOfEachMistakeOnce) {
+TEST_F(HxModelsTest, AReleasePrintsAnErrorInACallbackOnce) {
   sim::SimulatedProcess& release = world.startProcess("release", /*debug=*/false);
   addModelsTo(release.process().modules());
   Universe::Entered inRelease(release.main());
@@ -201,14 +201,9 @@ TEST_F(HxModelsTest, AReleaseTellsTheAppsAuthorOfEachMistakeOnce) {
   });
   for (int i = 0; i < 2; i++) {
     word->postEvent("say", {std::to_string(i)});
-    models->openModel("TestModels.wrodModel");
-    word->openModel("uper");
     world.runUntilQuiet();
   }
-  EXPECT_THAT(release.printed(),
-              testing::UnorderedElementsAre(HasSubstr("There is no model TestModels.wrodModel"),
-                                            HasSubstr("No submodel support for selector uper"),
-                                            "Error in 'onDataB': Oops"));
+  EXPECT_THAT(release.printed(), ElementsAre("Error in 'onDataB': Oops"));
   word->close();
   models->close();
   world.runUntilQuiet();  // the model still uses this test when it closes

@@ -26,14 +26,16 @@ Table photoOf(const Row& row) {
   auto type = row.as<std::optional<int>>(5);
   // The fields are in alphabetical order, as a table stores them. So the table doesn't have to sort
   // them for each photo.
-  return {{"aspectRatio", row.value(1)},
-          {"captureDate", row.value(4)},
-          {"contentType",
-           type ? Value(HxZuContentTypes::contentTypeForContentTypeNumber(*type, true)) : Value()},
-          {"duration", row.value(6)},
-          {"favoritedCount", row.as<int>(3)},
-          {"id", row.value(0)},
-          {"thumbnailMD5", row.value(2)}};
+  Value fields[][2] = {
+      {"aspectRatio", row.value(1)},
+      {"captureDate", row.value(4)},
+      {"contentType",
+       type ? Value(HxZuContentTypes::contentTypeForContentTypeNumber(*type, true)) : Value()},
+      {"duration", row.value(6)},
+      {"favoritedCount", row.as<int>(3)},
+      {"id", row.value(0)},
+      {"thumbnailMD5", row.value(2)}};
+  return Table::takeRecord({fields[0], 2 * std::size(fields)});
 }
 
 // Days and events.

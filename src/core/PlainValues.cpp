@@ -24,6 +24,7 @@ enum class Tag : uint8_t {
   number,
   text,
   table,
+  record,  // a table with the same keys as the last one before it
   blob,
   image,
   null,
@@ -53,16 +54,21 @@ class Writer {
           throw Error("Messages can't hold recursive tables, or nested tables deeper than " +
                       std::to_string(kDeepestNesting) + " levels");
         Table table = value.table();
-        put(Tag::table);
-        put(static_cast<uint32_t>(table.length()));
-        put(static_cast<uint32_t>(table.count()));
+        // Nearly all records of a list have the same keys, which are written only once.
+        const bool repeatsKeys = last_.isTable() && table.hasKeysOf(last_.table());
+        put(repeatsKeys ? Tag::record : Tag::table);
+        if (!repeatsKeys) {
+          put(static_cast<uint32_t>(table.length()));
+          put(static_cast<uint32_t>(table.count()));
+        }
         const size_t start = buffer_.size();
         size_t written = 0;
         for (auto [key, element] : table) {
-          write(key, depth + 1);
+          if (!repeatsKeys) write(key, depth + 1);
           write(element, depth + 1);
           if (++written == kSample) reserveFor(table.count(), start);
         }
+        last_ = value;
         return;
       }
       case Value::Kind::function:
@@ -129,6 +135,7 @@ class Writer {
   std::string& buffer_;
   std::forward_list<SharedBytes>& blobs_;
   std::forward_list<SharedBytes>::iterator lastBlob_;
+  Value last_;  // the last table
 };
 
 class Reader {
@@ -161,8 +168,10 @@ class Reader {
           Value key = read();
           table.set(std::move(key), read());
         }
-        return table;
+        return last_ = table;
       }
+      case Tag::record:
+        return last_ = last_.table().withValuesFrom([this] { return read(); });
       case Tag::blob:
         return make<DataBlob>(*blob_++);
       case Tag::image: {
@@ -193,6 +202,7 @@ class Reader {
 
   const char* next_;
   std::forward_list<SharedBytes>::const_iterator blob_;
+  Value last_;  // the last table
 };
 
 }  // namespace

@@ -1,8 +1,11 @@
 #include "core/PlainValues.h"
 
+#include <random>
+
 #include "core/Call.h"
 #include "core/HxUnknown.h"
 #include "core/JsonNull.h"
+#include "core/LkTableUtils.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -41,6 +44,23 @@ TEST_F(PlainValuesTest, ArriveOnAnotherThreadAsCopies) {
     EXPECT_EQ(list.count(), 2u);
   }
   EXPECT_THAT(other.end(), testing::IsEmpty());
+}
+
+TEST_F(PlainValuesTest, KeepRecordsWithAnyKeys) {
+  std::mt19937 random(1);
+  std::function<Value(int)> valueAt = [&](int depth) -> Value {
+    if (depth == 3 || random() % 3 == 0) return random() % 5;
+    Table table;
+    for (const Value& key : {Value("id"), Value(true), Value("a key of some length"), Value(1)})
+      if (random() % 4 > 0) table.set(key, valueAt(depth + 1));
+    if (random() % 2 == 0) table.set("id", {});
+    return table;
+  };
+  Table list;
+  for (int i = 0; i < 2000; i++) list.append(valueAt(0));
+  const Values received = PlainValues(Values{list, Table()}).values();
+  EXPECT_TRUE(LkTableUtils::deepEquals(received[0], list));
+  EXPECT_TRUE(received[1].table().empty());
 }
 
 TEST_F(PlainValuesTest, RefuseWhatCannotCross) {

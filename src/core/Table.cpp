@@ -242,12 +242,16 @@ void TableStorage::takeRecord(std::span<Value> keysAndValues) {
   std::memcpy(static_cast<void*>(entries_.first), keysAndValues.data(), keysAndValues.size_bytes());
   std::memset(static_cast<void*>(keysAndValues.data()), 0, keysAndValues.size_bytes());
   entries_.size = toSize(keysAndValues.size() / 2);
-  bool isClear = entries_.size <= kScanned;
-  for (Entry* entry = entries_.first; entry != entries_.end(); ++entry) {
-    absent_ += entry->value.isAbsent();
+  for (const Entry& entry : std::span(entries_.first, entries_.size))
+    absent_ += entry.value.isAbsent();
+  const Entry* first = entries_.first;
+  while (ordered_ < entries_.size &&
+         (ordered_ == 0 || isBefore(first[ordered_ - 1], first[ordered_])))
+    ++ordered_;
+  bool isClear = entries_.size <= kScanned || ordered_ == entries_.size;
+  for (Entry* entry = entries_.first + ordered_; entry != entries_.end(); ++entry)
     for (Entry* other = entries_.first; isClear && other != entry; ++other)
       isClear = other->key != entry->key;
-  }
   if (isClear) return;
   std::stable_sort(entries_.first, entries_.end(), isBefore);
   Entry* last = entries_.first;
@@ -311,6 +315,21 @@ Table Table::copy() const {
   to.ordered_ = from.ordered_;
   to.absent_ = from.absent_;
   return result;
+}
+
+bool Table::hasKeysOf(const Table& record) const {
+  if (storage_->list_.size > 0 || record.storage_->list_.size > 0 || count() != record.count())
+    return false;
+  storage_->order();
+  record.storage_->order();
+  const auto& entries = storage_->entries_;
+  const TableStorage::Entry* other = record.storage_->entries_.first;
+  for (const TableStorage::Entry* entry = entries.first; entry != entries.end(); ++entry) {
+    if (entry->value.isAbsent()) continue;
+    while (other->value.isAbsent()) ++other;
+    if (entry->key != other++->key) return false;
+  }
+  return true;
 }
 
 bool Table::isOrHoldsNode(const Value& value) noexcept {

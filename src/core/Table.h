@@ -154,6 +154,15 @@ class Table {
   size_t count() const noexcept { return storage_->count(); }
   bool empty() const noexcept { return count() == 0; }
 
+  // Most records of a list have the same keys. These functions copy such records quickly.
+
+  /// Whether both tables have the same keys, and no list.
+  bool hasKeysOf(const Table& record) const;
+  /// Returns a new table with the same keys as this one, which must have no list. Calls `next` for
+  /// each value, in the order of the keys. It must not return absent values.
+  template <class F>
+  Table withValuesFrom(F next) const;
+
   /// Returns whether a value is a node of the reactive graph, or a table that contains one at any
   /// depth. Remembers the result for each table until the table changes.
   static bool isOrHoldsNode(const Value& value) noexcept;
@@ -212,6 +221,16 @@ class Table::Iterator {
   uint32_t entry_ = 0;
   bool inList_ = false;
 };
+
+template <class F>
+Table Table::withValuesFrom(F next) const {
+  Table result(0, count());
+  storage_->order();
+  const auto& entries = storage_->entries_;
+  for (const TableStorage::Entry* entry = entries.first; entry != entries.end(); ++entry)
+    if (!entry->value.isAbsent()) result.storage_->addEntry(entry->key, next(), /*isLast=*/true);
+  return result;
+}
 
 inline Value::Value(const Table& table) noexcept : Value(Kind::table, table.storage_.get()) {}
 inline Table Value::table() const {

@@ -39,8 +39,9 @@ HxIndexStore::HxIndexStore(std::string_view definition, const std::string& docSt
 
 Promise<Rows> HxIndexStore::queryP(std::string_view sql, const Values& arguments,
                                    const std::optional<Table>& tempIds) {
-  return worker_->requestP(Messages::queryP(sql, Table::list(arguments), tempIds))
-      ->mapDataP([](const Messages::Block& block) { return Rows(block->bytes()); });
+  return encodedP("", sql, arguments, tempIds)->mapDataP([](const Ref<DataBlob>& block) {
+    return Rows(block->bytes());
+  });
 }
 
 Behavior<Rows> HxIndexStore::queryB(std::string_view sql, const Values& arguments,
@@ -71,10 +72,10 @@ AnyBehavior askB(const Ref<HxWorkerThread>& worker, const Value& sql, const Valu
     RowsNotes notes{.sql = hasDynamicSql ? sql : "",
                     .arguments = hasDynamicArguments ? Values(arguments) : Values()};
     return worker
-        ->requestB(Messages::queryB(sql, Table::list(arguments), options.tempIds, options.calm,
+        ->requestB(Messages::queryB(sql, Table::list(arguments), options.tempIds, "", options.calm,
                                     options.outOfDateNotice, threadName, traceback),
                    HxUnknown::value())
-        ->closingMapB([notes](const Messages::Block& block, bool isOutOfDate) {
+        ->closingMapB([notes](const Ref<DataBlob>& block, bool isOutOfDate) {
           RowsNotes all = notes;
           all.isOutOfDate = isOutOfDate;
           return Rows(block->bytes()).with(std::move(all));
@@ -115,14 +116,18 @@ Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
 Promise<Value> HxIndexStore::encodedP(std::string_view encoder, std::string_view sql,
                                       const Values& arguments,
                                       const std::optional<Table>& tempIds) {
-  return worker_->requestP(Messages::encodedP(encoder, sql, Table::list(arguments), tempIds));
+  return worker_->requestP(Messages::queryP(sql, Table::list(arguments), tempIds, encoder));
 }
 
 Behavior<Value> HxIndexStore::encodedB(std::string_view encoder, std::string_view sql,
                                        const Values& arguments, const std::optional<Table>& tempIds,
                                        double calm) {
-  Behavior answer = worker_->requestB(
-      Messages::encodedB(encoder, sql, Table::list(arguments), tempIds, calm), HxUnknown::value());
+  Behavior answer =
+      worker_
+          ->requestB(Messages::queryB(sql, Table::list(arguments), tempIds, encoder, calm,
+                                      /*notice=*/false, /*threadName=*/"", /*traceback=*/""),
+                     HxUnknown::value())
+          ->closingMapB([](Value answer) { return answer; });
   addCloseTarget(answer.get());
   return answer;
 }

@@ -15,11 +15,12 @@ struct Start final : ModuleState {
   bool hasHappened = false;
 };
 
-/// Returns the rows in the form in which they are sent to other threads.
-Ref<DataBlob> packed(const Rows& rows) { return make<DataBlob>(rows.block()); }
+using Encoder = std::function<Value(const Rows& rows)>;
 
-/// Returns the encoder that a text like "PhotoGrid.byYear" names.
-auto encoderNamed(std::string_view name) {
+/// Returns the encoder that a text like "PhotoGrid.byYear" names. Without a name, returns one that
+/// packs the rows, so that they can be sent to other threads.
+Encoder encoderNamed(std::string_view name) {
+  if (name.empty()) return [](const Rows& rows) { return Value(make<DataBlob>(rows.block())); };
   const size_t point = name.find('.');
   if (point == name.npos || point == 0 || point + 1 == name.size())
     throw Error("malformed encoder : no namespace");
@@ -47,37 +48,27 @@ void HxIndexStoreImp::start(HxIndexStoreSchema schema, std::string_view docStore
 
   using HxRequestDispatcher::onMessage;
   using Text = std::string_view;
-  onMessage(Messages::queryP, [index](Text sql, const Table& arguments, std::optional<Table> ids) {
-    return index->queries()
-        .queryP({.sql = std::string(sql), .arguments = arguments, .tempIds = ids})
-        ->mapDataP(&packed);
-  });
-  onMessage(Messages::queryB, [index](Text sql, const Table& arguments, std::optional<Table> ids,
-                                      double calm, bool notice, Text threadName, Text traceback) {
-    Behavior rows = index->queries().queryB({.sql = std::string(sql),
-                                             .arguments = arguments,
-                                             .tempIds = ids,
-                                             .calm = calm,
-                                             .outOfDateNotice = notice,
-                                             .threadName = std::string(threadName),
-                                             .traceback = Traceback::ofBytes(traceback)});
-    return Behavior<Ref<DataBlob>, bool>(rows->closingMapB([](const Rows& rows) {
-      return Values{packed(rows), rows.notes().isOutOfDate};
-    }));
-  });
-  onMessage(Messages::encodedP,
-            [index](Text encoder, Text sql, const Table& arguments, std::optional<Table> ids) {
+  onMessage(Messages::queryP,
+            [index](Text sql, const Table& arguments, std::optional<Table> ids, Text encoder) {
               return index->queries()
                   .queryP({.sql = std::string(sql), .arguments = arguments, .tempIds = ids})
                   ->mapDataP(encoderNamed(encoder));
             });
-  onMessage(Messages::encodedB, [index](Text encoder, Text sql, const Table& arguments,
-                                        std::optional<Table> ids, double calm) {
-    auto encode = encoderNamed(encoder);
-    Behavior<Rows> rows = index->queries().queryB(
-        {.sql = std::string(sql), .arguments = arguments, .tempIds = ids, .calm = calm});
-    return Behavior<Value>(rows->closingMapB(encode));
-  });
+  onMessage(Messages::queryB,
+            [index](Text sql, const Table& arguments, std::optional<Table> ids, Text encoder,
+                    double calm, bool notice, Text threadName, Text traceback) {
+              auto encode = encoderNamed(encoder);
+              Behavior rows = index->queries().queryB({.sql = std::string(sql),
+                                                       .arguments = arguments,
+                                                       .tempIds = ids,
+                                                       .calm = calm,
+                                                       .outOfDateNotice = notice,
+                                                       .threadName = std::string(threadName),
+                                                       .traceback = Traceback::ofBytes(traceback)});
+              return Behavior<Value, bool>(rows->closingMapB([encode](const Rows& rows) {
+                return Values{encode(rows), rows.notes().isOutOfDate};
+              }));
+            });
   onMessage(Messages::sizeOfIndexQueueB, [index] { return index->tables().sizeOfIndexQueueB(); });
   HxRequestDispatcher::onMessageNoCancel(Messages::haltAndDelete,
                                          [index] { index->haltAndDelete(); });

@@ -160,7 +160,7 @@ void HxIndexStoreMapServer::requestPage() {
   if (!table) return;
   int64_t from = table->mappedUntil();
   log_.debug("table %s needs update from %s through %s", table->name(), from, table->neededUntil());
-  database_->changedDocsP(from)
+  documents_->changedDocsP(from)
       ->whenResolvedDo([this, from](const Outcome& page) {
         if (page.isData()) return attempt([&] { processPage(from, page[0].table()); });
         log_.error(":changedDocsP failed with message %s", page.message());

@@ -42,7 +42,6 @@ class HxIndexStoreMapServer final : public Closeable {
   Event tableUpdatedE() const { return tableUpdatedE_->relayE(); }
   /// The number of changes in the store that tables in use don't contain yet.
   Behavior<int64_t> sizeOfIndexQueueB() const { return queueSize_->relayB(); }
-  bool isBehind() const { return queueSize_->valueNow() != 0; }
 
   /// Runs one SELECT statement on the tables as they are now; see IndexDatabase.h.
   Rows query(std::string_view sql, Args arguments, const std::optional<Table>& tempIds);

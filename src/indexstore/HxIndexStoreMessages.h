@@ -9,24 +9,19 @@
 namespace talvo::HxIndexStoreMessages {
 
 using Text = std::string_view;
-/// Packed rows; see Rows.h.
-using Block = Ref<DataBlob>;
 
-inline constexpr Ask<Promise<Block>(Text sql, Table arguments, std::optional<Table> tempIds)>
+/// Answers with the packed rows, as a data blob (see Rows.h). If an encoder is given, a function
+/// named like "PhotoGrid.byYear", answers with what it returns for the rows.
+inline constexpr Ask<Promise<Value>(Text sql, Table arguments, std::optional<Table> tempIds,
+                                    Text encoder)>
     queryP{"queryP"};
-/// With `notice`, each answer says whether it is out of date. `threadName` and `traceback` tell who
-/// has asked, for the diagnostic log.
-inline constexpr Ask<Behavior<Block, bool>(Text sql, Table arguments, std::optional<Table> tempIds,
-                                           double calm, bool notice, Text threadName,
+/// Answers as `queryP` does, each time the rows have changed. With `notice`, each answer says
+/// whether it is out of date. `threadName` and `traceback` tell who has asked, for the diagnostic
+/// log.
+inline constexpr Ask<Behavior<Value, bool>(Text sql, Table arguments, std::optional<Table> tempIds,
+                                           Text encoder, double calm, bool notice, Text threadName,
                                            Text traceback)>
     queryB{"queryB"};
-/// Queries whose rows are converted by an encoder, a function named like "PhotoGrid.byYear".
-inline constexpr Ask<Promise<Value>(Text encoder, Text sql, Table arguments,
-                                    std::optional<Table> tempIds)>
-    encodedP{"encodedP"};
-inline constexpr Ask<Behavior<Value>(Text encoder, Text sql, Table arguments,
-                                     std::optional<Table> tempIds, double calm)>
-    encodedB{"encodedB"};
 inline constexpr Ask<Behavior<int64_t>()> sizeOfIndexQueueB{"sizeOfIndexQueueB"};
 inline constexpr Ask<void()> haltAndDelete{"haltAndDelete"};
 

@@ -124,7 +124,6 @@ void HxIndexStoreQueryServer::run(Live& live) {
   live.pausedUntil = std::max(start + live.query.calm, end + pause);
   live.isStale = !rows;
   live.runs++;
-  if (mapServer_->isBehind()) allPausedUntil_ = end + (end - start);
   if (!rows) return answer->setError(fault);
   auto last = rowsIn(answer.get());
   if (last && last->digest() == rows->digest()) return;
@@ -142,7 +141,7 @@ HxIndexStoreQueryServer::Live* HxIndexStoreQueryServer::nextToRun() {
 void HxIndexStoreQueryServer::schedule() {
   Live* next = nextToRun();
   if (!next || isNextQueued_) return;
-  double delay = std::max(next->pausedUntil, allPausedUntil_) - HxTimer::now();
+  double delay = next->pausedUntil - HxTimer::now();
   if (delay > 0) {
     alarm_ = HxTimer::alarmAfter(delay, [this] { runNext(); });
     return;
@@ -158,7 +157,7 @@ void HxIndexStoreQueryServer::schedule() {
 
 void HxIndexStoreQueryServer::runNext() {
   Live* next = nextToRun();
-  if (next && std::max(next->pausedUntil, allPausedUntil_) <= HxTimer::now()) run(*next);
+  if (next && next->pausedUntil <= HxTimer::now()) run(*next);
   schedule();
 }
 

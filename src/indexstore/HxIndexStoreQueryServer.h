@@ -7,8 +7,7 @@
 // A query depends on each table whose name occurs anywhere in its SQL.
 //
 // Live queries share the thread with the updates of the tables. After each run a live query pauses
-// for four times as long as the run took. While tables are behind, all live queries together take
-// at most half of the time.
+// for four times as long as the run took.
 
 #include <list>
 
@@ -74,7 +73,6 @@ class HxIndexStoreQueryServer final : public Closeable {
   const Ref<HxIndexStoreMapServer> mapServer_;
   std::list<Live> liveQueries_;
   unsigned created_ = 0;
-  double allPausedUntil_ = 0;
   bool isNextQueued_ = false;
   HxTimer::Alarm alarm_;
 };

@@ -30,7 +30,7 @@
 //     needsUpdateFrom        the first change counter that the table doesn't include
 //     sqlSchemaHash, mapFunctionHash      change with its definition
 //   localState               values with the columns name and value
-//     "docStoreCrossCheck", "docStoreCrossCheckNext"      see IndexDatabase.h
+//     "docStoreCrossCheck"   see IndexDatabase.h
 //     "filledThru tags"      exists during the bulk load of the table `tags` (TableIndexer.h), and
 //                            is the change counter where it ends
 //

@@ -1,7 +1,6 @@
 #include "indexstore/IndexDatabase.h"
 
 #include <algorithm>
-#include <cassert>
 
 #include "core/Universe.h"
 #include "docstore/HxZuDocStorePath.h"
@@ -14,19 +13,14 @@ namespace talvo {
 
 namespace {
 
-// The cross-check values by name. Until the documents have stored the next value, both are valid.
-constexpr const char* kCode = "docStoreCrossCheck";
-constexpr const char* kNextCode = "docStoreCrossCheckNext";
+/// Returns the map server's log, because it is the map server that waits for the comparison.
+Log& comparisonLog() { return LkLogging::log("HxIndexStoreMapServer"); }
 
-/// Returns the map server's log, because it is the map server that waits for the agreement.
-Log& agreementLog() { return LkLogging::log("HxIndexStoreMapServer"); }
-
-Value codeIn(LkDatabase& database, const char* name) {
-  auto row = database.exec("SELECT value FROM localState WHERE name == ?", name);
+constexpr const char* kSetCrossCheck = R"(
+    INSERT OR REPLACE INTO localState VALUES( 'docStoreCrossCheck', ? ))";
+Value crossCheckIn(LkDatabase& database) {
+  auto row = database.exec("SELECT value FROM localState WHERE name == 'docStoreCrossCheck'");
   return row ? (*row)["value"] : Value();
-}
-void setCodeIn(LkDatabase& database, const char* name, const std::string& code) {
-  database.exec("INSERT OR REPLACE INTO localState VALUES( ?, ? )", name, code);
 }
 
 /// Returns the first change counter that a table doesn't include. Raises an Error if it can't be
@@ -136,48 +130,30 @@ Promise<Table> IndexDatabase::matchP() {
   const Value theirs = co_await documents_->crossCheckP();
   if (hasBeenOrWillBeClosed()) co_return Outcome::canceled();
 
-  bool belongs = false;
   Table emptied;
+  std::string newCrossCheck;  // empty if both keep the one they have
   use([&](LkDatabase& database) {
-    const Value mine = codeIn(database, kCode);
-    agreementLog().debug("expectedCheckCode is %s is new = %s", mine, mine.isAbsent());
-    agreementLog().debug("docStoreCheckCode resolved with %s, expected %s", theirs, mine);
-    belongs = !theirs.isAbsent() && (theirs == mine || theirs == codeIn(database, kNextCode)) &&
-              !isAheadOf(unseenFrom, database);
-    // The latest `agreeOnCrossCheckP` hasn't got this far. The next one replaces kNextCode.
-    if (belongs && theirs != mine) setCodeIn(database, kCode, theirs.toText());
+    const Value mine = crossCheckIn(database);
+    comparisonLog().debug("expectedCheckCode is %s is new = %s", mine, mine.isAbsent());
+    comparisonLog().debug("docStoreCheckCode resolved with %s, expected %s", theirs, mine);
     const bool areBothNew = mine.isAbsent() && theirs.isAbsent();
-    const bool isForeign = !belongs && !areBothNew;
-    if (isForeign) agreementLog().warn("index store will blow away everything :: out of sync!!!");
+    const bool isForeign = !areBothNew && (mine != theirs || isAheadOf(unseenFrom, database));
+    if (isForeign) comparisonLog().warn("index store will blow away everything :: out of sync!!!");
     for (const std::string& name : schema_.resetTablesIfNecessary(database, isForeign))
       emptied.append(name);
-    assert(!isAheadOf(unseenFrom, database));
+    if (areBothNew || isForeign) {
+      newCrossCheck = LkIdGenerator::uuidInLowercaseHex();
+      comparisonLog().debug("writing new docStoreCrossCheck = %s", newCrossCheck);
+      database.exec(kSetCrossCheck, newCrossCheck);
+    }
     existingIndexStatus_ = isForeign ? "out of sync" : found_.empty() ? "testing" : found_;
   });
-  hasAgreed_ = hasAgreed_ && belongs;
+  if (!newCrossCheck.empty()) {
+    comparisonLog().debug("write check code to doc store");
+    co_await documents_->setCrossCheckP(newCrossCheck);
+  }
+  co_await documents_->beginToFollowP();
   co_return emptied;
-}
-
-Promise<void> IndexDatabase::agreeOnCrossCheckP() {
-  if (hasAgreed_) co_return;
-  const std::string code = LkIdGenerator::uuidInLowercaseHex();
-  agreementLog().debug("docStoreCheckCode generated new check code %s", code);
-  use([&](LkDatabase& database) {
-    setCodeIn(database, kNextCode, code);
-    // Write the value to the disk now: the documents will keep theirs even if the power fails.
-    database.exec("PRAGMA wal_checkpoint");
-  });
-  agreementLog().debug("write check code to doc store");
-  co_await documents_->setCrossCheckP(code);
-  if (hasBeenOrWillBeClosed()) co_return;
-  agreementLog().debug("writing new docStoreCrossCheck = %s", code);
-  use([&](LkDatabase& database) { setCodeIn(database, kCode, code); });
-  hasAgreed_ = true;
-}
-
-Promise<Table> IndexDatabase::changedDocsP(int64_t from) {
-  co_await agreeOnCrossCheckP();
-  co_return documents_->changedDocsP(from);
 }
 
 std::map<std::string, IndexDatabase::Status> IndexDatabase::statusOfTables() {

@@ -4,11 +4,10 @@
 // from them again. So a database that is damaged, or of another version, is deleted and created
 // anew. One that is locked, or on a disk that fails, is left alone and opened later.
 //
-// Index and documents prove that they belong together by a cross-check value that both keep. Each
-// time the index is opened and has changes to take in, both first agree on a new value. If the
-// documents are later replaced by an older backup, the values differ, and every table is emptied. A
-// backup that was made after the agreement has the same value, but its change counter gives it away
-// (FileLineage.h).
+// Index and documents prove that they belong together by a cross-check value that both keep. If the
+// values differ, every table is emptied, and both get a new value. The same happens if the
+// documents were replaced by an older backup, which has the same value: the index then includes
+// changes that they don't have (FileLineage.h).
 
 #include "database/LkDatabase.h"
 #include "docstore/StoreOpener.h"
@@ -33,9 +32,6 @@ class IndexDatabase final : public Closeable {
   };
   /// Returns the status of each table. Wait for `readyP` first.
   std::map<std::string, Status> statusOfTables();
-  /// Returns a page of the documents written since `from`, for the tables to take in; see
-  /// PageRequest.h. Before the first page, agrees with the documents on a new cross-check value.
-  Promise<Table> changedDocsP(int64_t from);
 
   /// Calls the function with the open database. Raises the function's Error, or one that says why
   /// the database can't be used. If the database turns out to be damaged, the next `readyP` creates
@@ -72,7 +68,6 @@ class IndexDatabase final : public Closeable {
   Ref<LkDatabase> open();
   void discardDamaged();
   Promise<Table> matchP();
-  Promise<void> agreeOnCrossCheckP();
   void loadTempIds(LkDatabase& database, const Table& ids);
 
   const HxIndexStoreSchema schema_;
@@ -83,7 +78,6 @@ class IndexDatabase final : public Closeable {
   Value existingIndexStatus_ = false;
   bool isDamaged_;  // to be deleted and created anew
   bool wasDamaged_ = false;
-  bool hasAgreed_ = false;
   Table tempIds_;  // the contents of TEMP_ids
   StoreOpener<LkDatabase> opener_;
 };

@@ -46,19 +46,17 @@ Promise<Value> IndexSource::crossCheckP() {
   });
 }
 
-Promise<void> IndexSource::setCrossCheckP(std::string value) {
-  if (overlayStore_) {
-    co_await overlayStore_->beginToFollowP();
-    co_await overlayStore_->setLocalStateP(kCrossCheck, value);
-  } else {
-    co_await slotStore_->beginToFollowP();
-    co_await slotStore_->setDocValueP(
-        {{"_id", kCrossCheck}, {"_slot", kSlot}, {"crossCheck", value}});
-  }
+Promise<void> IndexSource::setCrossCheckP(const std::string& value) {
+  if (overlayStore_) return overlayStore_->setLocalStateP(kCrossCheck, value);
+  return slotStore_->setDocValueP({{"_id", kCrossCheck}, {"_slot", kSlot}, {"crossCheck", value}});
 }
 
 Promise<int64_t> IndexSource::unseenFromP() {
   return overlayStore_ ? overlayStore_->unseenFromP() : slotStore_->unseenFromP();
+}
+
+Promise<void> IndexSource::beginToFollowP() {
+  return overlayStore_ ? overlayStore_->beginToFollowP() : slotStore_->beginToFollowP();
 }
 
 }  // namespace talvo

@@ -33,11 +33,15 @@ class IndexSource final : public Closeable {
 
   /// Absent if the store never had an index.
   Promise<Value> crossCheckP();
-  /// Also records that the index has compared itself with the store; see FileLineage.h.
-  Promise<void> setCrossCheckP(std::string value);
-  /// Returns the lowest change counter that an index of this store can't include yet; see
-  /// FileLineage.h.
+  Promise<void> setCrossCheckP(const std::string& value);
+
+  // How an index notices that the store was replaced by an older backup; see FileLineage.h.
+
+  /// Returns the lowest change counter that an index of this store can't include yet.
   Promise<int64_t> unseenFromP();
+  /// Records that the index has compared itself with the store, and includes all changes from now
+  /// on.
+  Promise<void> beginToFollowP();
 
   std::string_view className() const noexcept override { return "IndexSource"; }
   std::string toText() const override {

@@ -207,7 +207,6 @@ TEST_F(Reactive, failureBecomesAnErrorValueAndTheGraphGoesOn) {
                           "error mapB: bad argument #1 (number expected, got string)", "50"));
   EXPECT_THAT(device.printed(),
               ElementsAre(HasSubstr("Delivery failed for node: LkReactive: mapB 2"),
-                          AllOf(HasSubstr("given at: "), HasSubstr("LkReactive_test.cpp")),
                           HasSubstr("Delivery failed for node: LkReactive: mapB four")));
   variable->close();
 }

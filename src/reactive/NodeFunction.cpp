@@ -1,6 +1,5 @@
 #include "reactive/NodeFunction.h"
 
-#include "core/FirstTime.h"
 #include "core/HxUnknown.h"
 #include "core/Universe.h"
 
@@ -26,16 +25,7 @@ Reaction NodeFunction::BodyBase::handleMisfit(const detail::ParameterCheck* chec
   const Value& misfit = values[first];
   if (misfit.isAbsent() || Packed::isError(misfit) || HxUnknown::isUnknown(misfit))
     return {replaceMisfit ? replaceMisfit(misfit) : misfit, Reaction::Kind::notCalled};
-  const std::string message =
-      std::string(operation) + ": " + detail::describeMisfit(checks, count, values);
-#ifndef NDEBUG
-  Process& process = Universe::current().process();
-  const std::string text =
-      message + "\nThe function was given at: " +
-      given.toText({"NodeFunction", "LkReactive", "LkReactive_mapping", "LkReactive_sinks"});
-  if (process.debug() || isFirstTime(text)) process.print(text);
-#endif
-  throw Error(message);
+  throw Error(std::string(operation) + ": " + detail::describeMisfit(checks, count, values));
 }
 
 }  // namespace talvo

@@ -11,13 +11,11 @@
 //
 // An absent value, an unknown value or an error is only passed to functions whose parameters accept
 // it. Otherwise the node sends that value on without calling the function. Any other value that
-// doesn't fit raises an Error that names the operation. Unless NDEBUG is defined, the console also
-// shows where the function was given to its node.
+// doesn't fit raises an Error that names the operation.
 
 #include <memory>
 
 #include "core/Call.h"
-#include "core/HxDebugTraceback.h"
 #include "core/Outcome.h"
 #include "core/Pool.h"
 #include "reactive/HandleHolder.h"
@@ -98,9 +96,6 @@ class NodeFunction {
     const char* operation = "";
     Packed (*replaceMisfit)(Packed) = nullptr;
     HandleHolder holder;
-#ifndef NDEBUG
-    const Traceback given = HxDebugTraceback::traceback();
-#endif
   };
 
   template <class F>
