@@ -13,14 +13,7 @@ constexpr const char* kChanged = "LkPrefsImp_userDefaultsDidChange";
 
 LkPrefsImpFile& store() { return Universe::current().process().shared<LkPrefsImpFile>(); }
 
-/// Tries again every few seconds until the file can be written, for example because the disk was
-/// full.
-void saveLater() {
-  constexpr double kPause = 5;
-  HxTimer::afterDelayDo(kPause, [] {
-    if (!store().save()) saveLater();
-  });
-}
+void notifyAll() { LkSystemNotifications::broadcast(Universe::current().process(), kChanged); }
 
 /// This thread's behaviours for each key. They only exist while they are in use.
 struct Mirrors final : ModuleState {
@@ -28,23 +21,33 @@ struct Mirrors final : ModuleState {
     LkSystemNotifications::notificationStreamE(kChanged)->onDataE([this] {
       for (const std::string& key : byKey.keys())
         if (Ref<VariableNode> mirror = byKey.find(key)) mirror->set(store().getValue(key));
+      saveLater();
     });
+    if (!store().isSaved()) notifyAll();
   }
   static Mirrors& current() { return Universe::current().state<Mirrors>(); }
 
+  /// If the file couldn't be read or written, for example because the disk was full, tries again
+  /// every few seconds. All threads do this, since any of them may end before it succeeds.
+  void saveLater() {
+    constexpr double kPause = 5;
+    if (store().isSaved()) return;
+    saving = HxTimer::alarmAfter(kPause, [this] { store().save() ? notifyAll() : saveLater(); });
+  }
+
   WeakRegistry<std::string, VariableNode> byKey;
+  HxTimer::Alarm saving;
 };
 
 /// Sets a key and returns its previous value.
 Value exchange(std::string_view key, const Value& value) {
+  auto& mirrors = Mirrors::current().byKey;
   Value previous = value;
   if (store().getValue(key) != value) {
-    const bool wasSaved = store().isSaved();
     previous = store().setValue(key, value);
-    if (wasSaved && !store().isSaved()) saveLater();
-    LkSystemNotifications::broadcast(Universe::current().process(), kChanged);
+    notifyAll();
   }
-  if (Ref<VariableNode> mirror = Mirrors::current().byKey.find(key)) mirror->set(value);
+  if (Ref<VariableNode> mirror = mirrors.find(key)) mirror->set(value);
   return previous;
 }
 

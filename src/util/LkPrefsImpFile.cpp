@@ -18,6 +18,7 @@ LkPrefsImpFile::LkPrefsImpFile()
     : folder_(child(LkPathUtils::getStandardFilePath("zorvaAppData"), "Preferences")),
       file_(child(folder_, "preferences.hxprefs")) {
   read();
+  isSaved_ = isRead_;
 }
 
 void LkPrefsImpFile::read() {
@@ -27,7 +28,7 @@ void LkPrefsImpFile::read() {
   } catch (const DiskError& error) {
     isRead_ = error.is(std::errc::no_such_file_or_directory);
     // Try again when there is something to write.
-    if (!isRead_) report(error.message());
+    if (!isRead_ && isSaved_) report(error.message());
     return;
   }
   try {
@@ -72,8 +73,9 @@ Value LkPrefsImpFile::setValue(std::string_view key, const Value& value) {
 
 bool LkPrefsImpFile::save() {
   Lock writing(writing_);
-  if (!isSaved_ && isRead_) isSaved_ = write();
-  return isSaved_;
+  if (isSaved_) return true;
+  if (!isRead_) read();
+  return isSaved_ = isRead_ && write();
 }
 
 bool LkPrefsImpFile::write() {

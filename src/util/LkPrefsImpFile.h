@@ -35,9 +35,9 @@ class LkPrefsImpFile {
   /// for a table, a function or an object.
   Value setValue(std::string_view key, const Value& value);
 
-  /// Returns whether the file contains all changes.
+  /// Returns whether the file was read successfully and contains all changes since.
   bool isSaved() const noexcept { return isSaved_; }
-  /// Tries again to write the file if that failed. Returns whether it contains all changes now.
+  /// Tries again to read and write the file if that failed. Returns whether it is up to date now.
   bool save();
 
  private:

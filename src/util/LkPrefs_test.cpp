@@ -116,15 +116,36 @@ TEST_F(LkPrefsTest, ADiskThatRecoversLosesNothing) {
   EXPECT_EQ(stored(), "data, {\n\tsize = 8,\n\ttheme = \"light\",\n\tuser = \"ada\",\n}");
 }
 
-TEST_F(LkPrefsTest, SavesByItselfOnceTheDiskHasRoom) {
+TEST_F(LkPrefsTest, SavesAndReadsByItselfOnceTheDiskWorks) {
   LkPrefs::set("user", "ada");
   device.disk().faults = {.room = 0};
+  // The first change that can't be saved is that of a thread which ends soon.
+  device.start(
+      "importer",
+      [] {
+        LkPrefs::set("imported", 7);
+        Universe::current().requestEnd();
+      },
+      nullptr);
+  world.runUntilQuiet();
   LkPrefs::set("user", {});
   world.runFor(20);
   EXPECT_THAT(device.printed(), ElementsAre(HasSubstr("Preferences aren't saved: Can't ")));
   device.disk().faults = {};
   world.runFor(20);
   EXPECT_EQ(valueAfterRestart("user"), "nil") << "nobody is signed in again";
+
+  LkPrefs::set("theme", "dark");
+  device.disk().faults = {.worksFor = 0};
+  afterRestart([&](auto& next) {
+    Behavior theme = LkPrefs::prefB("theme");
+    world.runFor(20);
+    EXPECT_EQ(theme->valueNow(), Value());
+    EXPECT_THAT(next.printed(), ElementsAre(HasSubstr("Can't read ")));
+    device.disk().faults = {};
+    world.runFor(20);
+    EXPECT_EQ(theme->valueNow(), "dark");
+  });
 }
 
 TEST_F(LkPrefsTest, AKilledProcessLeavesTheOldOrTheNewValue) {
