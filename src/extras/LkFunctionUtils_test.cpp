@@ -113,5 +113,19 @@ TEST_F(LkFunctionUtilsTest, ASingletonMemberIsMadeOnceForEachObject) {
   EXPECT_EQ(heard, 50);
 }
 
+TEST_F(LkFunctionUtilsTest, ASingletonMemberCanBeReadWhileTheThreadEnds) {
+  struct LastAlbum final : ModuleState {
+    void releaseObjects() override {
+      if (Ref<Album> last = std::exchange(album, nullptr)) EXPECT_EQ(number(*last), 7);
+    }
+    std::function<int(Album&)> number =
+        LkFunctionUtils::makeSingletonMemberFn([](Album&) { return 7; }, "number");
+    Ref<Album> album;
+  };
+  auto& last = universe.state<LastAlbum>();
+  last.album = make<Album>();
+  EXPECT_EQ(last.number(*last.album), 7);
+}
+
 }  // namespace
 }  // namespace talvo
