@@ -40,10 +40,14 @@ void showGrid(const Table& grid) {
 Running<void> useP(Ref<HxModels> models, std::string pictures) {
   // Ada stays signed in when the app ends. Somebody who has an account uses signInP. Most apps show
   // the service's pages instead: see accounts/LoginView.h.
-  if (!ZuAccountService::getCurrentUserId())
+  if (!ZuAccountService::getCurrentUserId()) {
     co_await SignIn::signUpP("ada@example.com", "secret", "Ada", "Example");
-  const std::string userId = *ZuAccountService::getCurrentUserId();
-  const std::string libraryId = *TalZuAccountService::defaultCatalog();
+  } else if (!TalZuAccountService::defaultCatalog()) {  // the network broke off during the sign-up
+    co_await TalZuAccountService::logoutP();
+    co_await SignIn::signInP("ada@example.com", "secret");
+  }
+  const std::string userId = ZuAccountService::getCurrentUserId().value();
+  const std::string libraryId = TalZuAccountService::defaultCatalog().value();
 
   // An app keeps two things open all the time: the errors that its user has to know of, and the
   // permission to load the pictures of a grid.
