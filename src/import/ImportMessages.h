@@ -57,7 +57,7 @@ inline std::string skippedFilesKey(const std::string& userId) { return "SkippedF
 inline constexpr Ask<void()> pauseImport{"pauseImport"};
 inline constexpr Ask<void()> resumeImport{"resumeImport"};
 /// Cancels the imports of one catalog, or of all catalogs. Photos that arrived as bytes are
-/// imported later (CameraShots.h).
+/// imported nevertheless.
 inline constexpr Ask<void(MaybeText catalogId)> cancelAllImportRequests{"cancelAllImportRequests"};
 /// Cancels only the automatic imports of one catalog, or of all catalogs.
 inline constexpr Ask<void(MaybeText catalogId)> cancelAllAutoImportRequests{

@@ -127,11 +127,12 @@ void ImportQueue::reportAtEnd(const Handler& handler, Result result, const std::
   pumpLater();
 }
 
-void ImportQueue::cancel(const MaybeText& catalogId, bool onlyAutomatic) {
+void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
   bool hasCanceled = false;
   for (const Handler& handler : std::vector(handlers_)) {
-    if (onlyAutomatic && !handler->isAutomatic()) continue;
+    if (which == Which::automatic && !handler->isAutomatic()) continue;
     if (catalogId && handler->catalog().getCatalogId() != *catalogId) continue;
+    if (which != Which::all && handler->isForShots()) continue;
     // The imports of one catalog are canceled when it closes. Its user didn't ask for that, and
     // still has to hear how many files were skipped (`rememberSkipped`).
     if (!catalogId) handler->run()->updateStatsAfterCancelation();
@@ -259,7 +260,7 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
       post(isFull ? "failedLowDiskSpace" : "failed", path);
     }
     if (isFull) {
-      cancel({});
+      cancel({}, Which::all);
       isCanceling_ = true;
     }
   }

@@ -50,9 +50,9 @@ class ImportQueue final : public ModuleState {
   /// imported yet, and remembers the files that weren't imported because the app ended.
   void catchUpOnSignIn();
 
-  /// Cancels the requests of one catalog, or of all catalogs. Shots are imported later
-  /// (CameraShots.h).
-  void cancel(const MaybeText& catalogId, bool onlyAutomatic = false);
+  /// Only `all` also cancels the import of camera shots, which the user couldn't select again.
+  enum class Which : uint8_t { exceptShots, automatic, all };
+  void cancel(const MaybeText& catalogId, Which which);
   void setPaused(bool isPaused);
   /// Stores how many selected files of each user are still waiting. If the app ends before they are
   /// imported, the next start adds them to those that were skipped (`rememberUnfinished`). Call

@@ -207,6 +207,21 @@ TEST_F(ImportTest, ListsWhatIsWantedOfAPhonesLibrary) {
   EXPECT_EQ(count({.includeRaws = false}), 2);
 }
 
+TEST_F(ImportTest, KeepsAShotThatWaitsWhenImportsAreCanceled) {
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
+  const auto shot = LkData::make(picture(50));
+  const auto taken = worker->requestP(importData(catalogId, ada.id, shot, {}, {}, true, {}));
+  taken->runUntilDone();
+  EXPECT_EQ(outcomeOf(worker->requestP(cancelAllImportRequests(catalogId))), "data, true");
+  EXPECT_EQ(outcomeOf(taken), "data, true");
+  world.runFor(1);
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource WHERE sha256 == ?",
+                   {HxDigest::digest(shot->view(), "SHA256").hex}),
+            "1");
+  EXPECT_THAT(posts.back(), testing::StartsWith("canceled"));
+}
+
 TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
   auto takeBytes = [&](const std::string& bytes) {
     return outcomeOf(worker->requestP(
@@ -223,7 +238,6 @@ TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
   worker->requestP(importData(catalogId, ada.id, LkData::make(picture(43)), {}, {}, true, {}))
       ->runUntilDone();
   world.runFor(1);
-  outcomeOf(worker->requestP(cancelAllImportRequests(catalogId)));
   ZuAccountService::setCurrentUser({});
   world.runFor(1);
   catalog->close();

@@ -24,6 +24,7 @@ class LkImportHandler final : public Closeable {
 
   Catalog& catalog() const noexcept { return *catalog_; }
   Kind kind() const noexcept { return kind_; }
+  bool isForShots() const noexcept { return kind_ == Kind::shot || kind_ == Kind::keptShots; }
   /// Whether the app made the request by itself.
   bool isAutomatic() const noexcept { return kind_ == Kind::automatic || kind_ == Kind::keptShots; }
   const std::shared_ptr<LkImportStats::Run>& run() const noexcept { return run_; }

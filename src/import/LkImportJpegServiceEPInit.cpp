@@ -86,10 +86,12 @@ void start() {
                     [&queue](Text catalog, Text user) { return queue.autoImport(catalog, user); });
   onMessage(pauseImport, [&queue] { queue.setPaused(true); });
   onMessage(resumeImport, [&queue] { queue.setPaused(false); });
-  onMessageNoCancel(cancelAllImportRequests,
-                    [&queue](MaybeText catalog) { queue.cancel(catalog); });
-  onMessageNoCancel(cancelAllAutoImportRequests,
-                    [&queue](MaybeText catalog) { queue.cancel(catalog, /*onlyAutomatic=*/true); });
+  onMessageNoCancel(cancelAllImportRequests, [&queue](MaybeText catalog) {
+    queue.cancel(catalog, ImportQueue::Which::exceptShots);
+  });
+  onMessageNoCancel(cancelAllAutoImportRequests, [&queue](MaybeText catalog) {
+    queue.cancel(catalog, ImportQueue::Which::automatic);
+  });
   onMessage(getStatusCallback, [&queue] { return queue.listen(); });
   onMessage(progressB, [&queue] { return queue.progressB(); });
   onMessage(dumpImportStats, [&queue] { queue.stats().dump(); });

@@ -20,8 +20,7 @@ Behavior<Table> importStatusB();
 /// Starts the automatic import of new photos on a phone, if the user has chosen this library for
 /// it. Waits until the first sync of the library has ended.
 void startAutoImportIfPossible(Catalog& catalog);
-/// Cancels all imports into the library. Photos that the host has passed as bytes are imported
-/// later.
+/// Cancels all imports into the library, except photos that the host has passed as bytes.
 void cancelImports(const std::string& catalogId);
 
 /// Tells a user about files that were not imported because the user had signed out, or lost access
