@@ -214,8 +214,9 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
   return saveP(written, edit)->observeP(recorder(status, "docValue"));
 }
 
-Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table edit) {
+Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table save) {
   co_await renditions;
+  Table edit = save.copy();
   const Table before = co_await settings_;
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId_);
   const Table now = settingsOf(photo);
@@ -236,7 +237,15 @@ Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table edit) {
   log().debug("writing new overlay %s", edit);
   Table write = CatalogDocuments::editOf(Document::kAsset, photoId_, edit);
   write.set("addRevTimestamp", true);
+  // If a sync brings other settings at this moment, there is a conflict, too. Then this write is
+  // refused, and saving starts again.
+  const char* fromService = "_serverProvidedMetadata";
+  write.set("onlyWhile", Table{{"field", fromService}, {"value", photo[fromService]}});
   co_await catalog_->docStore().applyOverlayToDocumentP(write);
+  const Table after = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId_);
+  if (!LkTableUtils::deepEquals(after[fromService], photo[fromService]) &&
+      !haveSameSettings(settingsOf(after), settingsOf(edit)))
+    co_await saveP(renditions, save);
 }
 
 Promise<bool> ZuDevelopSession::wantsProxyP(Catalog& catalog, std::string_view photoId) {

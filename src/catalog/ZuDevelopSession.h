@@ -60,7 +60,7 @@ class ZuDevelopSession final : public Closeable {
 
  private:
   /// Writes the edit as soon as the renditions that it refers to have been saved.
-  Promise<void> saveP(AnyPromise renditions, Table edit);
+  Promise<void> saveP(AnyPromise renditions, Table save);
 
   const Ref<Catalog> catalog_;
   const std::string photoId_;

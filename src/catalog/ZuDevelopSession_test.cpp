@@ -97,6 +97,28 @@ TEST_F(ZuDevelopSessionTest, KeepsWhatAnotherDeviceChangedMeanwhile) {
             "error, There was no conflict to resolve.");
 }
 
+TEST_F(ZuDevelopSessionTest, KeepsWhatASyncBringsWhileItSaves) {
+  for (int steps = 0; steps < 15; steps++) {
+    const std::string photo = LkIdGenerator::uuidInLowercaseHex();
+    auto bring = [&](const char* look) {
+      return library().docStore().setServerValueP(
+          "asset", photo,
+          {{"develop", Table{{"xmpLook", look}}},
+           {"_serverProvidedMetadata", Table{{"updated", look}}}});
+    };
+    dataOf(bring("old"));
+    auto session = make<ZuDevelopSession>(library(), photo);
+    dataOf(session->developSettingsP());
+    const auto saved = session->saveAndCloseP(brighter());
+    for (int i = 0; i < steps; i++) world.step();
+    dataOf(bring("dark"));
+    dataOf(saved);
+    session->close();
+    EXPECT_EQ(LkTableUtils::derefOpt(photoOf(photo), "_conflict", "develop", "xmpLook"), "dark")
+        << steps;
+  }
+}
+
 TEST_F(ZuDevelopSessionTest, IsInTheDiagnosticLogOfItsUserOnly) {
   const std::string photo = addPhoto("2012-05-02T08:07:06", {{"caption", "At the clinic"}});
   make<ZuDevelopSession>(library(), photo)->close();
