@@ -308,5 +308,30 @@ TEST_F(HxZuRenditionServerTest, CatalogsMayCloseWhileAPictureIsStored) {
     EXPECT_EQ(line.find("Error in"), std::string::npos) << line;
 }
 
+TEST_F(HxZuRenditionServerTest, WhatTheServiceHasLostIsAskedForEverMoreSeldom) {
+  HttpResponse response{.status = 404, .headers = {{"X-Result-Code", "1000"}}};
+  int times = 0;
+  host.serve("https://lost.example", [&](const HttpRequest&, auto answer) {
+    times++;
+    answer(response);
+  });
+  const std::string photo = addRemotePhoto();
+  write("asset", photo,
+        {{"_serverProvidedMetadata",
+          Table{{"links", Table{{"/rels/rendition_type/1024",
+                                 Table{{"href", "https://lost.example/preview"}}}}}}}});
+  const Picture preview = server().previewB(photo, {.isSingle = true});
+  // The network connection comes and goes, as in a train.
+  for (int i = 0; i < 600; i++) {
+    device.reachability().set(i % 2 == 0 ? "unreachable" : "wwan");
+    world.runFor(1);
+  }
+  EXPECT_GE(times, 2);
+  EXPECT_LE(times, 8);
+  response = {.status = 200, .body = jpeg(1024, 683)};
+  EXPECT_EQ(shownAfter(preview, 600), "picture 1024 × 683");
+  preview->close();
+}
+
 }  // namespace
 }  // namespace talvo
