@@ -143,13 +143,23 @@ Behavior<bool, std::optional<std::string>> ZuCatCatalog::canAccessB(Catalog& cat
   if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
     const std::string& id = catalog.getCatalogId();
     HxWorkerThread& wompa = catalog.wompa();
+    const Behavior<Value> ownError = catalog.accessErrorB()->relayB();
+    // From the next sync on, only the sync's error counts: it ends when there is access again.
+    ownError->onDataB([&catalog](const Value& error) {
+      if (error.isTrue())
+        ZuCatSyncStatus::syncNowP(catalog)
+            ->whenResolvedDo([&catalog](const Outcome& synced) {
+              if (synced.isData()) catalog.accessErrorB().set(false);
+            })
+            ->attachTo(&catalog);
+    });
     shared = closingCallB<bool, std::optional<std::string>>(
         &mergeResults,
         {catalog.zuHostIsReachableB()->relayB(), ZuCatSyncStatus::syncEnabledB(catalog),
          ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
          wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
          wompa.requestB(WompaMessages::accessErrorB(id), {false}), catalog.hasBeenDeletedB(),
-         catalog.accessErrorB()->relayB(), isStrangerB(catalog)});
+         ownError, isStrangerB(catalog)});
   }
   return shared->relayB(/*autoClose=*/true);
 }

@@ -167,6 +167,25 @@ TEST_F(OpenScreensTest, ShowLibrariesOnceThereIsANetwork) {
   compareAfter("their acceptance", kUntilListsAreFetched);
 }
 
+TEST_F(OpenScreensTest, OpenTheLibraryAgainToAGuestWhoIsInvitedBack) {
+  const std::string photo = phone.import(160);
+  tablet.library.open("allPhotos").shows(photo);
+  // The next sync comes after the second invitation, or before.
+  for (const double pause : {0, 100}) {
+    settle();
+    ask(ann, "POST", catalogId, R"({"users":["-mailto:ben@example.com"]})");
+    world.runFor(pause);
+    const Screen picture = tablet.library.open("previewImage", {photo});
+    tablet.library.shows("cantAccessReason = noAccess");
+    world.runFor(pause);  // meanwhile the service refuses the picture
+    picture.close();
+    letIn(ben, "ben@example.com");
+    settle();
+    EXPECT_THAT(tablet.library.text(),
+                testing::Not(testing::HasSubstr("cantAccessReason = noAccess")));
+  }
+}
+
 TEST_F(OpenScreensTest, TellThatTheirLibraryWasLeftOnThisDevice) {
   tablet.library.shows("catalogName = Ann's Library");
   tablet.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
