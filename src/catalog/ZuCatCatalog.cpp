@@ -43,11 +43,11 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
       "mergeResultsB: reachable = %s, syncEnabled = %s, hasDownloaded = %s, exists = %s, accessError = %s, hasBeenDeleted = %s localAccessError = %s",
       reachable, syncEnabled, hasDownloaded, exists, accessError, hasBeenDeleted, localAccessError);
   if (hasBeenDeleted.isTrue()) return {false, "doesNotExist"};
-  if (reachable == "unreachable") {
-    if (!isStranger.isTrue()) return {true};
+  if (isStranger.isTrue()) {
     log.info("access denied :: the catalog is here only for other users of this device");
     return {false, "noAccess"};
   }
+  if (reachable == "unreachable") return {true};
   // Errors of this thread's own requests count even if sync is switched off.
   const auto local = codeOf(localAccessError);
   if (const char* reason = ZuCatCatalog::denialBy(local)) {

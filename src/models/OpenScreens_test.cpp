@@ -255,27 +255,25 @@ TEST_F(OpenScreensTest, ShowNothingOfTheUserBefore) {
 }
 
 TEST_F(OpenScreensTest, RefuseALibraryThatIsHereOnlyForOthers) {
-  auto openList = [&] { tablet.keep([] { return TalZuAccountService::libraryListModel(); }); };
-  openList();
-  settle();
   tablet.device.handTo(ann);
   tablet.startAnew();
   ask(ann, "POST", catalogId, R"({"users":["-mailto:ben@example.com"]})");
   tablet.import(160);
   settle();
-  tablet.device.handTo(ben);
-  tablet.startAnew();
-  openList();
-  settle();
-  tablet.restart();
-  tablet.device.process->reachability().set("unreachable");
-  tablet.library.shows("cantAccessReason = noAccess");
+  cloud.kill();  // so that it can't refuse the library itself
+  for (const char* network : {"wifi", "unreachable"}) {
+    tablet.device.process->reachability().set(network);
+    tablet.device.handTo(ben);
+    tablet.startAnew();
+    world.runFor(1);
+    EXPECT_THAT(tablet.library.text(), testing::HasSubstr("cantAccessReason = noAccess"))
+        << network;
+  }
 
   // Ann invites him again. The library's own list of users is still the old one.
+  cloud.start();
   letIn(ben, "ben@example.com");
-  cloud.faults().add({.path = "/v1.0/catalogs/" + catalogId + "*", .losesRequest = true});
   tablet.device.process->reachability().set("wifi");
-  openList();
   auto isWelcome = [&] { return tablet.library.text().find("noAccess") == std::string::npos; };
   EXPECT_TRUE(world.runUntil(isWelcome, 120));
 }
