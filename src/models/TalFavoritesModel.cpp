@@ -23,7 +23,12 @@ std::string TalFavoritesModel::favoritesViewPrefKey(const Catalog* catalog) {
 }
 
 Behavior<std::optional<std::string>> TalFavoritesModel::curFilterB(Catalog& catalog) {
-  return LkPrefs::prefB(favoritesViewPrefKey(&catalog));
+  // The stored choice may have the id of another user of this device, who chose "only my own". For
+  // this user, it means this user's own favourites.
+  return LkPrefs::prefB(favoritesViewPrefKey(&catalog))
+      ->closingMapB([own = kAll + catalog.zuUserId()](const Value& filter) {
+        return filter.isText() && filter != kAll ? Value(own) : filter;
+      });
 }
 
 void TalFavoritesModel::setFilter(Catalog& catalog, bool isOnlyMine) {

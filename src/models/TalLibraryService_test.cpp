@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatPhotoInfo.h"
 #include "models/ModelsFixture.h"
+#include "models/TalFavoritesModel.h"
 
 namespace talvo {
 namespace {
@@ -87,8 +88,13 @@ TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
   grid->valueB->onDataB([](const Table& now) { EXPECT_TRUE(now["photos"].isTable()); });
   auto choice = open(library, "favoritesViewModel");
   send(choice, "setFavoritesFilter", {true});
-  EXPECT_THAT(shown(grid), testing::AllOf(testing::HasSubstr(own),
-                                          testing::Not(testing::HasSubstr("id = \"" + other))));
+  const auto showsOwn =
+      testing::AllOf(testing::HasSubstr(own), testing::Not(testing::HasSubstr("id = \"" + other)));
+  EXPECT_THAT(shown(grid), showsOwn);
+  // Ben has made the same choice on this device before.
+  send(choice, "setFavoritesFilter", {false});
+  LkPrefs::set(TalFavoritesModel::favoritesViewPrefKey(&**catalog), "favorites" + ben);
+  EXPECT_THAT(shown(grid), showsOwn);
   choice->close();
   grid->close();
 }
