@@ -3,6 +3,8 @@
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatFavorites.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "documents/Document.h"
 #include "media/HxZuRenditionServer.h"
 #include "runtime/HxZString.h"
 
@@ -41,6 +43,15 @@ void reportRefusal(size_t requested, const Outcome& outcome) {
        .message = refusalText(requested - refused, refused)});
 }
 
+Running<void> reportIfDeletedP(Catalog& catalog, std::string assetId) {
+  const Outcome photo = co_await settled(ZuCatPhotoInfo::photoInfoP(catalog, assetId));
+  if (photo.isData() && Document::isDeleted(photo[0].tableOrEmpty()))
+    TalErrors::post(
+        {.title = fromZString("$$$/Deleted/Title=Deleted"),
+         .message = fromZString(
+             "$$$/Deleted/Photo/Message=This photo was deleted, so it can't be changed any more.")});
+}
+
 }  // namespace
 
 Running<void> PhotoChanges::deleteP(Catalog& catalog, const Table& assetIds) {
@@ -59,6 +70,14 @@ PendingError PhotoChanges::saveError() {
 
 void PhotoChanges::reportIfUnsaved(const Outcome& outcome) {
   if (outcome.isError()) TalErrors::post(saveError());
+}
+
+std::function<void(const Outcome&)> PhotoChanges::reportIfLost(const Ref<Catalog>& catalog,
+                                                               const std::string& assetId) {
+  return [=](const Outcome& outcome) {
+    reportIfUnsaved(outcome);
+    if (outcome.isData()) reportIfDeletedP(*catalog, assetId);
+  };
 }
 
 Running<std::string> PhotoChanges::copyP(Catalog& catalog, std::string assetId,

@@ -136,7 +136,7 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
                  [=](std::string_view text, std::optional<std::string> into) {
                    return ZuCatComments::addCommentP(*catalog, into ? *into : albumId.value_or(""),
                                                      assetId, text)
-                       ->observeP(&PhotoChanges::reportIfUnsaved);
+                       ->observeP(PhotoChanges::reportIfLost(catalog, assetId));
                  });
   model->onEvent("deleteComment(commentId)", "deletes a comment", [=](std::string_view commentId) {
     return ZuCatComments::deleteCommentP(*catalog, commentId)

@@ -77,10 +77,9 @@ class Editing final : public Closeable {
                   outcome.status(), outcome[0]);
       self->isSaving_ = false;
       self->isSaved_ = outcome.isData();
-      if (self->isSaved_) return self->unlock();
-      if (!outcome.isError()) return;
-      log().error("Error in 'applyDevelopChanges': " + outcome.message());
-      PhotoChanges::reportIfUnsaved(outcome);
+      if (self->isSaved_) self->unlock();
+      if (outcome.isError()) log().error("Error in 'applyDevelopChanges': " + outcome.message());
+      PhotoChanges::reportIfLost(self->catalog_, self->assetId_)(outcome);
     });
   }
   void cancel() {

@@ -168,7 +168,7 @@ void addPhotoChanges(HxModel& model, const Ref<Catalog>& catalog, const std::str
   model.onEvent("setCaption(text)", "sets the caption; an empty text removes it",
                 [=](std::optional<std::string> text) {
                   return ZuCatCaptions::setAssetCaptionP(*catalog, assetId, text.value_or(""))
-                      ->observeP(&PhotoChanges::reportIfUnsaved);
+                      ->observeP(PhotoChanges::reportIfLost(catalog, assetId));
                 });
   model.onEvent("disableSharing", "stops sharing the photo by a web link",
                 [=] { return unshareP(*catalog, assetId); });

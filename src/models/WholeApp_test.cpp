@@ -275,6 +275,20 @@ struct DeletedElsewhereTest : WholeAppTest {
   const std::string photo = phone.import(160);
 };
 
+TEST_F(DeletedElsewhereTest, APhotoTakesNoWorkWithoutAWord) {
+  laptop.library.open("allPhotos").shows(photo);
+  auto loupe = laptop.library.open("loupe", {photo});
+  auto comments = loupe.open("comments"), editor = loupe.open("develop");
+  comments.send("addComment", {"Nice"});
+  EXPECT_THAT(laptop.errors.text(), HasSubstr("errorQueue = {}"));
+  phone.library.open("loupe", {photo}).send("deleteAssetFromLibrary");
+  settle();
+  loupe.send("setCaption", {"Fjord"});
+  comments.send("addComment", {"So green"});
+  editor.send("apply", {edited({400, 800})});
+  EXPECT_THAT(laptop.errors.text(), testing::ContainsRegex("(This photo was deleted.*){3}"));
+}
+
 TEST_F(DeletedElsewhereTest, APhotoThatIsImportedAgainStays) {
   constexpr const char* kPhotos = "SELECT docId FROM coreInfo";
   auto connect = [](App& app, bool isOn) {
