@@ -48,7 +48,7 @@ void LkReactiveBinding::follow(const Event& node) {
   auto* behavior = dynamic_cast<BehaviorNode*>(node.get());
   Event sink = behavior ? Event(behavior->onDataB(setField)) : node->onDataE(setField);
   sink->addCloseTarget(node.get());
-  if (node_ != node || sink_) return sink->close();
+  if (node_ != node || sink_ || owner_.hasBeenOrWillBeClosed()) return sink->close();
   sink_ = sink;
   owner_.addCloseTarget(sink.get());
 }

@@ -112,6 +112,15 @@ TEST_F(FieldBinding, endsWithItsObject) {
   }
 }
 
+TEST_F(FieldBinding, endsWhenTheSetterClosesItsObject) {
+  VariableBehavior behavior = LkReactive::variableB("B1");
+  label->onText = [this](const std::string&) { label->close(); };
+  label->setText(behavior);
+  behavior->set("B2");
+  EXPECT_EQ(label->text, "B1");
+  EXPECT_TRUE(behavior->isDone());
+}
+
 TEST_F(FieldBinding, refusesWhatHasClosed) {
   auto closed = make<Label>();
   closed->close();
