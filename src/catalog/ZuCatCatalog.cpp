@@ -74,6 +74,9 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
 /// True if the catalog is on this device only for other users: its list of users, as last synced
 /// here, doesn't have this one.
 Behavior<bool> isStrangerB(Catalog& catalog) {
+  // The documents are closed once the catalog has been deleted from this device.
+  if (catalog.docStore().hasBeenOrWillBeClosed())
+    return Behavior<bool>(LkReactive::constantB({false}));
   auto isMissingIn = [id = catalog.zuUserId()](const Value& users) {
     return users.isTable() && std::ranges::none_of(users.table().items(), [&](const Value& user) {
              return LkTableUtils::derefOpt(user, "_id") == id;

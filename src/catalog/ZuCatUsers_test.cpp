@@ -106,6 +106,10 @@ TEST_F(ZuCatUsersTest, LeaveNothingBehindWhenTheAnswerIsLost) {
   world.runFor(300);
   EXPECT_EQ(outcomeOf(left), "data, true");
   EXPECT_FALSE(device.disk().attributes(folder));
+  // A screen may open only now.
+  const AnyBehavior access = ZuCatCatalog::canAccessB(*shared);
+  EXPECT_EQ(access->valuesNow()[1], "doesNotExist");
+  access->close();
   shared->close();
 }
 
