@@ -137,7 +137,7 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
       urlOf(catalog, space), LkJsonEncoder::encodeZuUploadJson(request), options));
   constexpr int kHasAnotherSpace = 1028;
   if (answer.httpStatus == 412 && answer.serviceError().code == kHasAnotherSpace) {
-    co_await ZuCatSyncStatus::syncNowP(catalog);
+    co_await ZuCatSyncStatus::syncUntilKnownP(catalog, urlB(catalog, item));
     co_return createP(catalog, item, /*isRetry=*/true);
   }
   // The service may have created the space even though the response was lost. These deletions make

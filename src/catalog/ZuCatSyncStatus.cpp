@@ -5,6 +5,7 @@
 #include "core/Format.h"
 #include "core/HxDebugTraceback.h"
 #include "documents/Document.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
 #include "runtime/HxCapabilities.h"
@@ -46,6 +47,19 @@ Behavior<bool> ZuCatSyncStatus::syncEnabledB(Catalog& catalog) {
 
 Promise<Value, Value> ZuCatSyncStatus::syncNowP(Catalog& catalog) {
   return catalog.wompa().requestP(WompaMessages::syncNowP(catalog.getCatalogId()));
+}
+
+Promise<void> ZuCatSyncStatus::syncUntilKnownP(Catalog& catalog,
+                                               Behavior<std::optional<std::string>> wanted) {
+  const Behavior<bool> isOver = closingCallB<bool>(
+      [](const Value& known, const Value& hasSynced) {
+        return known.isText() || hasSynced.isTrue();
+      },
+      {wanted, syncNowP(catalog)->untilResolvedB({false, false})});
+  const Outcome outcome = co_await settled(
+      LkReactivePromiseBridge::behaviorToPromise(isOver, [](bool isNow) { return isNow; }));
+  isOver->close();
+  co_await outcome;
 }
 
 Behavior<Value> ZuCatSyncStatus::serviceAvailableB(Catalog& catalog) {

@@ -15,6 +15,9 @@ std::string syncDisabledBy(Catalog& catalog);
 /// Syncs until there is nothing left to send or to fetch, or until an attempt fails. Resolves with
 /// true in either case, and with whether anything was downloaded. Fails if sync is switched off.
 Promise<Value, Value> syncNowP(Catalog& catalog);
+/// Syncs until `wanted` has a value, but no longer than `syncNowP`, which can take hours while
+/// photos are uploaded. Closes `wanted`.
+Promise<void> syncUntilKnownP(Catalog& catalog, Behavior<std::optional<std::string>> wanted);
 
 Behavior<Value> serviceAvailableB(Catalog& catalog);
 /// Whether anything is being uploaded. Changes to true after a second and to false after three, so

@@ -58,7 +58,8 @@ Promise<std::string> readOwnerIdP(Catalog& catalog) {
 Promise<std::string> readOwnerIdAfterSyncP(Catalog& catalog) {
   const Outcome known = co_await settled(readOwnerIdP(catalog));
   if (!known.isError() || known.message() != kNoOwner) co_return known;
-  const Outcome synced = co_await settled(ZuCatSyncStatus::syncNowP(catalog));
+  const Outcome synced = co_await settled(
+      ZuCatSyncStatus::syncUntilKnownP(catalog, ZuCatUsers::catalogOwnerIdB(catalog)));
   if (!synced.isData() || catalog.hasBeenOrWillBeClosed()) co_return known;
   co_return readOwnerIdP(catalog);
 }

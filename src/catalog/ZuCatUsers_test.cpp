@@ -70,6 +70,15 @@ struct FirstSyncTest : CatalogFixture {
         }) {}
 };
 
+TEST_F(FirstSyncTest, TellsWhoTheOwnerIsBeforeAllPhotosAreThere) {
+  const auto owner = ZuCatUsers::catalogOwnerIdP(*catalog);
+  world.runFor(0.5);
+  EXPECT_FALSE(owner->isResolved());
+  setOwner(ada);
+  world.runFor(0.2);
+  EXPECT_TRUE(owner->isResolved());
+}
+
 TEST_F(FirstSyncTest, MayStillGoOnWhenTheLibraryCloses) {
   const auto owner = ZuCatUsers::catalogOwnerIdP(*catalog);
   world.runFor(0.5);

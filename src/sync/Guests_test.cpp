@@ -404,6 +404,44 @@ TEST_F(GuestsTest, ShowNoSharingThatEndedBeforeItsAnswerArrived) {
   EXPECT_EQ(phone.dataOf([&] { return isAssetSharedP(*phone.catalog, photo); }), false);
 }
 
+TEST_F(GuestsTest, EndASharingOfSomebodyElseWhilePhotosAreUploadedForHours) {
+  using namespace ZuCatSharing;
+  Device& phone = add("phone", ann);
+  Device& tablet = add("tablet", ben);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/master", .delay = 20});
+  for (int i = 0; i < 60; i++) phone.import("2013-05-02T08:07:06");
+  settle(90);
+  tablet.dataOf([&] { return createSharedAssetUrlP(*tablet.catalog, photo); });
+  phone.in([&] { createSharedAssetUrlP(*phone.catalog, photo)->runUntilDone(); });
+  phone.in([&] { unshareAssetAndWaitP(*phone.catalog, photo); });
+  settle(60);
+  EXPECT_EQ(cloud.contentsOf(catalogId).count(), 61) << "there are only photos";
+}
+
+struct SmallestPagesTest : SyncFixture {
+  SmallestPagesTest() : SyncFixture(1, {.folder = {}, .pageSize = 1}) {}
+};
+
+TEST_F(SmallestPagesTest, GiveTheLinkOfAnotherDeviceWhoseSharingArrivesInParts) {
+  using namespace ZuCatSharing;
+  Device& phone = add("phone", ann);
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  phone.process->reachability().set("unreachable");
+  tablet.dataOf([&] { return createSharedAssetUrlP(*tablet.catalog, photo); });
+  // A change moves the space, which has the link, behind the photo's membership.
+  const std::string space = tablet.column("SELECT spaceId FROM space_asset").at(0);
+  cloud.answer(ann.request("POST", "/v1.0/catalogs/" + catalogId + "/spaces/" + space,
+                           R"({"download":true})"));
+  cloud.faults().add({.method = "GET", .path = "*/updates", .delay = 2});
+  phone.process->reachability().set("wifi");
+  EXPECT_THAT(phone.outcomeOf([&] { return createSharedAssetUrlP(*phone.catalog, photo); }),
+              testing::HasSubstr("https://"));
+}
+
 /// A random history: a user shares and unshares a photo or an album again and again, over a bad
 /// network, in the background or waiting for the result. In the end, the last change that the app
 /// reported as done has to be in effect.
