@@ -37,6 +37,37 @@ Promise<void> deleteCommentsP(Catalog& catalog, std::string photoId) {
   co_await catalog.docStore().setServerValuesP(deletions);
 }
 
+/// Resolves with the photo's document. Fails if the user may not delete the photo, or if there is
+/// none.
+Promise<Table> deletablePhotoP(Catalog& catalog, std::string photoId) {
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  // Before the first sync, the owner isn't known.
+  if (!isOwnImport(catalog, photo) && !co_await isOwnerP(catalog)) co_await Outcome::error(kDenied);
+  if (!Document::changeCounter.in(photo)) co_await Outcome::error("No such photo");
+  co_return photo;
+}
+
+/// Deletes photos together, because each write waits for the disk.
+Promise<void> deleteP(Catalog& catalog, Table photos) {
+  if (photos.empty()) co_return;
+  Table ids;
+  for (const Value& photo : photos.items()) ids.append(Document::idOf(photo.table()));
+  LkLogging::log("ZuCatalogService :: deletePhoto").debug("Deleting original for %s", ids);
+  // The documents are changed before the files are deleted, so that every photo in the catalog
+  // still has its original. They keep the paths until then: if the app is killed, the next sync
+  // deletes the files.
+  co_await CatalogDocuments::editPhotosP(catalog, ids, {{"_deleted", true}});
+  for (const Value& photo : photos.items()) {
+    ZuCatalogUploadStatus::discardFiles(photo.table());
+    co_await deleteCommentsP(catalog, std::string(Document::idOf(photo.table())));
+  }
+  Table withoutPaths;
+  AssetFields::originalFilePath.remove(withoutPaths);
+  AssetFields::latestOriginalFilePath.remove(withoutPaths);
+  AssetFields::proxyFilePath.remove(withoutPaths);
+  (void)co_await settled(CatalogDocuments::editPhotosP(catalog, ids, withoutPaths));
+}
+
 /// Resolves with whether the user has imported any of the photos, or "maybe" if none of the first
 /// `limit` was.
 Promise<Value> scanP(Catalog& catalog, Table photoIds, size_t limit) {
@@ -65,32 +96,24 @@ Behavior<Value> unlessOwnerB(Catalog& catalog, F forOthersB) {
 }  // namespace
 
 Running<void> ZuCatDeletion::deletePhotoP(Catalog& catalog, std::string photoId) {
-  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
-  // Before the first sync, the owner isn't known.
-  if (!isOwnImport(catalog, photo) && !co_await isOwnerP(catalog)) co_await Outcome::error(kDenied);
-  if (!Document::changeCounter.in(photo)) co_await Outcome::error("No such photo");
-  LkLogging::log("ZuCatalogService :: deletePhoto").debug("Deleting original for %s", photoId);
-  Table overlay{{"_deleted", true}};
-  AssetFields::originalFilePath.remove(overlay);
-  AssetFields::latestOriginalFilePath.remove(overlay);
-  AssetFields::proxyFilePath.remove(overlay);
-  // The document is changed before the files are deleted, so that every photo in the catalog still
-  // has its original.
-  co_await CatalogDocuments::editP(catalog, Document::kAsset, photoId, overlay);
-  ZuCatalogUploadStatus::discardFiles(photo);
-  co_await deleteCommentsP(catalog, photoId);
+  const Table photo = co_await deletablePhotoP(catalog, photoId);
+  co_await deleteP(catalog, Table::list({photo}));
 }
 
 Running<void> ZuCatDeletion::deletePhotosP(Catalog& catalog, Table photoIds) {
-  Table denied;
+  Table denied, photos;
   for (const Value& id : photoIds.items()) {
-    const Outcome deleted = co_await settled(deletePhotoP(catalog, std::string(id.text())));
-    if (deleted.isError() && deleted.message() == kDenied) {
-      denied.set(id, kDenied);
-    } else {
-      co_await deleted;
-    }
+    const Outcome photo = co_await settled(deletablePhotoP(catalog, std::string(id.text())));
+    const bool isDenied = photo.isError() && photo.message() == kDenied;
+    if (isDenied) denied.set(id, kDenied);
+    if (photo.isData()) photos.append(photo[0]);
+    const bool mustEnd = !photo.isData() && !isDenied;
+    constexpr size_t kMost = 10;
+    if (photos.length() == kMost || mustEnd)
+      co_await deleteP(catalog, std::exchange(photos, Table()));
+    if (mustEnd) co_await photo;
   }
+  co_await deleteP(catalog, photos);
   if (!denied.empty()) co_await Outcome("error", Value(denied));
 }
 

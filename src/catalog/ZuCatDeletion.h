@@ -10,9 +10,9 @@ namespace talvo::ZuCatDeletion {
 
 /// Fails with "permissionDenied" or "No such photo".
 Running<void> deletePhotoP(Catalog& catalog, std::string photoId);
-/// Deletes photos one after another. Photos that the user may not delete are skipped. If there were
-/// any, the promise fails at the end with a table of their ids, each with "permissionDenied". Any
-/// other error stops the deletion.
+/// Deletes photos in the order of the list, ten in each write. Photos that the user may not delete
+/// are skipped. If there were any, the promise fails at the end with a table of their ids, each with
+/// "permissionDenied". Any other error stops the deletion.
 Running<void> deletePhotosP(Catalog& catalog, Table photoIds);
 
 // Whether the user may delete at least one of the photos: true, false, or "maybe". Only the first

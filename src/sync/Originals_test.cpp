@@ -229,6 +229,27 @@ TEST_F(OriginalsTest, LieInOnePlaceWheneverTheirLibraryCloses) {
   }
 }
 
+TEST_F(OriginalsTest, GoWithTheirPhotosWheneverTheAppIsKilled) {
+  constexpr size_t kPhotos = 3;
+  int number = 0;
+  size_t left = 0;
+  for (int steps = 0; left > 0 || steps < 60; steps += 2) {
+    if (left == 0)
+      for (size_t i = 0; i < kPhotos; i++) import(phone, bytes + std::to_string(number++));
+    phone.in([&] {
+      Table photos;
+      for (const std::string& id : phone.column("SELECT docId FROM coreInfo")) photos.append(id);
+      ZuCatDeletion::deletePhotosP(*phone.catalog, photos);
+    });
+    for (int i = 0; i < steps; i++) world.step();
+    phone.kill();
+    phone.start();
+    left = phone.column("SELECT docId FROM coreInfo").size();
+  }
+  settle(1000);
+  EXPECT_THAT(originalsOnPhone(), testing::IsEmpty());
+}
+
 TEST_F(OriginalsTest, StayWhenTheUserHasCopiedTheAppsFolderFromAnotherPlace) {
   phone.process->reachability().set("unreachable");
   import();
