@@ -16,7 +16,8 @@ HxZuCatalog::HxZuCatalog(std::string serverBase, std::string_view idOrHref, Ref<
     href_ = "/v1.0/catalogs/" + std::string(idOrHref);
     id_ = idOrHref;
   }
-  if (!std::regex_match(href_, std::regex("/v[0-9.]+/catalogs/[0-9a-f]+")))
+  static const std::regex kHref("/v[0-9.]+/catalogs/[0-9a-f]+");
+  if (!std::regex_match(href_, kHref))
     throw Error("HxZuCatalog: catalog HREF malformed: " + href_);
   if (!HxArguments_uuid::isUuid(std::string_view(id_)))
     throw Error("HxZuCatalog: catalog ID malformed: " + id_);
