@@ -39,7 +39,8 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .originalData = blob("originalData"),
           .originalPath = item.filePath,
           .alreadyCopiedPath = analysis["alreadyCopiedPath"].textOrEmpty(),
-          .isAutoImported = item.isAutoImported};
+          .isAutoImported = item.isAutoImported,
+          .isKnownToBeNew = true};
 }
 
 /// Whether another program was still writing the file when it was read. Then only its beginning is

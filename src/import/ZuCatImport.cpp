@@ -197,7 +197,9 @@ Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
   ZuUserSettings::addToPendingUploadCountP(catalog.zuUser(), catalog.getCatalogId(), 1);
   co_await checkSpaceP(catalog);
   if (auto error = validationErrorOf(photo)) co_await *error;
-  const auto [known, status] = co_await hasPhotoBySha256P(catalog, *sha256.in(photo.imageInfo));
+  Value known;
+  if (!photo.isKnownToBeNew)
+    known = std::get<0>(co_await hasPhotoBySha256P(catalog, *sha256.in(photo.imageInfo)));
   catalog.countPhotoAdded();
   if (!known.isText()) {
     const std::string id = co_await storeP(catalog, photo);

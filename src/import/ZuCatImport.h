@@ -29,6 +29,8 @@ struct NewPhoto {
 
   /// Whether this is an automatic import. The next automatic import will then skip the photo.
   bool isAutoImported = false;
+  /// Whether the caller has already checked that the catalog doesn't have the photo.
+  bool isKnownToBeNew = false;
 };
 /// Adds a photo. Resolves with the id of the new asset, or of the asset that already has the same
 /// original. Fails with "LowDiskSpace" if the disk is too full, and with "incompatibleFileSize" for
