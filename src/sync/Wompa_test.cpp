@@ -1,6 +1,7 @@
 #include "sync/Wompa.h"
 
 #include "sync/SyncFixture.h"
+#include "transfers/WompaMessages.h"
 
 namespace talvo {
 namespace {
@@ -52,6 +53,27 @@ TEST_F(WompaTest, PurgesAsOftenAsItIsAsked) {
     isPurging->close();
   });
   EXPECT_THAT(told, ElementsAre("nil", "false", "true", "false", "true", "false"));
+}
+
+TEST_F(WompaTest, TellsThatItSyncsAlsoWhoeverAskedWhileTheUserWasSignedOut) {
+  auto isSyncingB = [&] {
+    return Catalog::wompa().requestB(WompaMessages::syncEnabledB(catalogId), {false});
+  };
+  phone.in([&] {
+    const Behavior<bool> before = isSyncingB();
+    settle(1);
+    EXPECT_EQ(before->valueNow(), true);
+    ZuAccountService::setCurrentUser({});
+    settle(1);
+    const Behavior<bool> meanwhile = isSyncingB();
+    settle(1);
+    phone.drop();
+    phone.open();
+    settle(1);
+    EXPECT_EQ(before->valueNow(), false) << "that sync has ended";
+    EXPECT_EQ(meanwhile->valueNow(), true);
+    for (const Behavior<bool>& answer : {before, meanwhile}) answer->close();
+  });
 }
 
 TEST_F(WompaTest, TellsWhoeverNamesNoCatalog) {

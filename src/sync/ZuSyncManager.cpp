@@ -56,18 +56,21 @@ struct Manager final : ModuleState {
   /// Closes all agents if the user has changed. Behaviours that were requested for the previous
   /// user's catalogs stay open, and report that these catalogs aren't syncing.
   void setUser(const std::optional<Ref<ZuUser>>& now) {
-    if (now && user && (*now)->id() == user->id()) return;
+    const bool isSame = now && (*now)->id() == lastUserId;
+    user = now.value_or(nullptr);
+    if (user) lastUserId = user->id();
+    if (isSame) return;
     if (!slots.empty()) log().debug("Closing all existing sync agents due to user ID change");
     while (!slots.empty()) {
       stop(slots.begin()->first);
       slots.erase(slots.begin());
     }
-    user = now.value_or(nullptr);
   }
 
   ZuSyncManager::AgentMaker makeAgent;
   Ref<SyncAgent> idle;
   Ref<ZuUser> user;
+  std::string lastUserId;  // also after a sign-out
   Behavior<std::optional<Ref<ZuUser>>> currentUser;
   std::map<std::string, Variable<Ref<SyncAgent>>, std::less<>> slots;
 };
