@@ -170,10 +170,8 @@ Table HxIndexStoreQueryServer::queryBStats() const {
     const IndexQuery& query = live->query;
     Table tables;
     for (const std::string& table : live->tables) tables.append(table);
-    Table entry{{"sql", query.sql},
-                {"relevantTables", tables},
-                {"nUpdatesSent", live->runs},
-                {"calm", query.calm}};
+    Table entry{{"sql", query.sql}, {"relevantTables", tables}, {"nUpdatesSent", live->runs}};
+    if (query.calm != IndexQuery().calm) entry.set("calm", query.calm);
     if (!query.threadName.empty()) entry.set("threadName", query.threadName);
     if (!query.arguments.empty()) entry.set("args", query.arguments);
     if (query.traceback) {
