@@ -281,6 +281,9 @@ TEST_P(HxIndexStoreFaultsTest, DeletesItsFilesUnderAllClients) {
   world.runFor(1);
   EXPECT_EQ(outcomeOf(index->haltAndDeleteP()), "data, true");
   EXPECT_EQ(ask("SELECT 1 FROM aspectRatio"), "The index has been deleted");
+  const Behavior<int64_t> size = index->sizeOfIndexQueueB();
+  world.runFor(1);
+  EXPECT_TRUE(size->isErrorNow());
   for (auto ending : {"", "-shm", "-wal"}) EXPECT_FALSE(fs::exists(indexPath() + ending));
   world.runFor(1);
   EXPECT_THAT(seen, ElementsAre("a", "done"));

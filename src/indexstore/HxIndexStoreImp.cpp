@@ -94,8 +94,13 @@ void HxIndexStoreImp::haltAndDelete() {
 }
 
 HxIndexStoreQueryServer& HxIndexStoreImp::queries() const {
-  if (hasBeenOrWillBeClosed()) throw Error("The index has been deleted");
+  (void)tables();
   return *queryServer_;
+}
+
+HxIndexStoreMapServer& HxIndexStoreImp::tables() const {
+  if (hasBeenOrWillBeClosed()) throw Error("The index has been deleted");
+  return *mapServer_;
 }
 
 LogSection HxIndexStoreImp::sendDiagnosticLogData() const {

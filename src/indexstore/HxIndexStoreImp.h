@@ -28,8 +28,9 @@ class HxIndexStoreImp final : public Closeable {
   void haltAndDelete();
   LogSection sendDiagnosticLogData() const;
 
+  // Both raise an Error if the index has been deleted.
   HxIndexStoreQueryServer& queries() const;
-  HxIndexStoreMapServer& tables() const { return *mapServer_; }
+  HxIndexStoreMapServer& tables() const;
   std::string_view className() const noexcept override { return "HxIndexStoreImp"; }
 
  private:
