@@ -26,40 +26,25 @@ HxQueryDrivenWorkQueueScheduler::HxQueryDrivenWorkQueueScheduler(Behavior<Table>
 
 AnyPromise HxQueryDrivenWorkQueueScheduler::startNextRow() {
   Ref<HxQueryDrivenWorkQueueScheduler> kept(this);
-  std::optional<Row> row = nextRow();
-  if (!row) return nullptr;
-  turns_[row->key] = ++lastTurn_;
-  blackedOutItems_.insert(row->key);
-  AnyPromise task = taskFor(row->values);
-  if (hasBeenOrWillBeClosed()) return nullptr;
-  task->whenResolvedDo([this, key = row->key](const Outcome&) {
-        HxTimer::afterDelayP(blackoutWindow_)
-            ->whenResolvedDo([this, key](const Outcome&) {
-              blackedOutItems_.erase(key);
-              workQueueScheduler_->lookForWork();
-            })
-            ->attachTo(this);
-      })
-      ->attachTo(this);
-  return task;
-}
-
-/// Returns the row whose last turn is the longest ago. So rows whose tasks fail again and again
-/// don't hold up the others.
-std::optional<HxQueryDrivenWorkQueueScheduler::Row> HxQueryDrivenWorkQueueScheduler::nextRow() {
   const Value rows = query_->valueNow();
-  if (!rows.isTable()) return std::nullopt;  // unknown so far
-  std::optional<Row> next;
-  std::map<std::string, uint64_t> turns;
-  for (const Value& values : rows.table().items()) {
-    std::string key = LkTableArchiving::simpleTableToChunkString(values.table());
-    auto known = turns_.find(key);
-    uint64_t turn = turns[key] = known == turns_.end() ? 0 : known->second;
-    if (!blackedOutItems_.contains(key) && (!next || turn < turns[next->key]))
-      next = {std::move(key), values.table()};
+  if (!rows.isTable()) return nullptr;  // unknown so far
+  for (const Value& row : rows.table().items()) {
+    const std::string key = LkTableArchiving::simpleTableToChunkString(row.table());
+    if (!blackedOutItems_.insert(key).second) continue;
+    AnyPromise task = taskFor(row.table());
+    if (hasBeenOrWillBeClosed()) return nullptr;
+    task->whenResolvedDo([this, key](const Outcome&) {
+          HxTimer::afterDelayP(blackoutWindow_)
+              ->whenResolvedDo([this, key](const Outcome&) {
+                blackedOutItems_.erase(key);
+                workQueueScheduler_->lookForWork();
+              })
+              ->attachTo(this);
+        })
+        ->attachTo(this);
+    return task;
   }
-  turns_ = std::move(turns);
-  return next;
+  return nullptr;
 }
 
 /// Starts the task of a row. If that throws, the task has failed.

@@ -158,23 +158,18 @@ TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RunsARowAgainOnlyAfterAWhile) {
   EXPECT_TRUE(query->hasBeenOrWillBeClosed());
 }
 
-TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RowsThatFailHoldUpNobody) {
+TEST_F(HxQueryDrivenWorkQueueSchedulerTest, ARowThatFailsIsTriedAgainBeforeThoseBehindIt) {
   Table photos;
-  for (int i = 0; i < 50; i++) photos.append(row("photo", i));
-  // The first task throws, and the next three fail after a minute.
-  auto upload = [note = noteRow()](const Table& photo) -> AnyPromise {
-    AnyPromise uploaded = note(photo);
-    if (photo[2] == 0) throw Error("The file has gone");
-    return photo[2].number() < 4 ? HxTimer::afterDelayP(60) : uploaded;
+  for (int i = 0; i < 5; i++) photos.append(row("photo", i));
+  auto upload = [this, note = noteRow()](const Table& photo) {
+    if (photo[2] != 0) return note(photo);
+    started.push_back("photo 0");
+    throw Error("The file has gone");
   };
-  auto scheduler = make<HxQueryDrivenWorkQueueScheduler>(Variable<Table>(photos), 3, 1, upload);
-  auto turnsOf = [this](const char* photo) { return std::ranges::count(started, photo); };
-  world.runFor(59);
-  EXPECT_EQ(started.size(), 4);
-  world.runFor(10);
-  EXPECT_EQ(turnsOf("photo 49"), 1);
-  EXPECT_EQ(turnsOf("photo 0"), 2);
-  EXPECT_EQ(turnsOf("photo 1"), 2);
+  auto scheduler = make<HxQueryDrivenWorkQueueScheduler>(Variable<Table>(photos), 1, 0.7, upload);
+  world.runFor(0.95);
+  EXPECT_THAT(started,
+              ElementsAre("photo 0", "photo 1", "photo 2", "photo 3", "photo 0", "photo 4"));
   scheduler->close();
 }
 
