@@ -24,8 +24,9 @@ bool isLinked(NodeGraph& graph, const DAGNode& predecessor, const DAGNode& succe
 
 DAGNode& DAGFunctions::assertNode(const DAGRef& node, const char* context) const {
   if (!isNode(node))
-    throw Error("Expected to be passed a node (" + std::string(context) +
-                "): " + HxDebugTraceback::traceback().toText());
+    throw Error("Expected to be passed a node" +
+                (context ? " (" + std::string(context) + "): " : ": ") +
+                HxDebugTraceback::traceback().toText());
   return *node;
 }
 
@@ -36,11 +37,13 @@ std::string DAGFunctions::nameOf(const DAGNode& node) const {
 DAGRef DAGFunctions::initNode(DAGRef node, std::string kind,
                               std::initializer_list<DAGRef> predecessors, bool isBase) {
   if (node->graph_) throw Error("Node table appears to have already been used.");
-  for (const DAGRef& predecessor : predecessors) assertNode(predecessor, "initNode: predecessor");
+  for (const DAGRef& predecessor : predecessors)
+    if (predecessor) assertNode(predecessor, "initNode: predecessor");
   node->graph_ = this;
   node->kind_ = std::move(kind);
   if (isBase) NodeGraph::setBase(*node);
-  for (const DAGRef& predecessor : predecessors) link(*predecessor, *node);
+  for (const DAGRef& predecessor : predecessors)
+    if (predecessor) link(*predecessor, *node);
   return node;
 }
 
@@ -120,6 +123,7 @@ const std::string& DAGFunctions::getNodeKind(const DAGRef& node) const {
 void DAGFunctions::checkDepths(const DAGRef& node) const {
   // There may be cycles through base nodes, so each node is only checked once.
   std::vector<GraphNode*> reached{&assertNode(node, "checkDepths")};
+  if (NodeGraph::isDone(*node)) throw Error("node depth is too small");
   for (size_t i = 0; i < reached.size(); i++)
     for (GraphNode* successor : NodeGraph::successors(*reached[i])) {
       const int depth = NodeGraph::depth(*successor);
@@ -137,7 +141,9 @@ void DAGFunctions::checkSuccessors(const DAGRef& ref, const std::vector<DAGRef>&
     if (!contains(actual, &successor))
       throw Error("Successor not linked (" + nameOf(node) + " -> " + nameOf(successor) + ")");
   }
-  if (actual.size() > expected.size()) throw Error("Only expected successors in list");
+  for (GraphNode* successor : actual)
+    if (!contains(expected, DAGRef(static_cast<DAGNode*>(successor))))
+      throw Error("Only expected successors in list");
 }
 
 }  // namespace talvo::LkRDirectedAcyclicGraph

@@ -49,13 +49,14 @@ class DAGFunctions {
 
   DAGRef allocNode(bool isSink = false) const { return make<DAGNode>(isSink); }
   /// Adds a new node to this graph, links it to its predecessors, and returns it. `kind` is any
-  /// text, which `getNodeKind` returns later. Raises an Error if the node is already in a graph.
+  /// text, which `getNodeKind` returns later. Empty references among the predecessors are left out.
+  /// Raises an Error if the node is already in a graph.
   DAGRef initNode(DAGRef node, std::string kind, std::initializer_list<DAGRef> predecessors = {},
                   bool isBase = false);
   bool isNode(const Value& value) const noexcept;
-  /// Returns the node. Raises an Error that contains `context` if this is null, or not a node of
-  /// this graph.
-  DAGNode& assertNode(const DAGRef& node, const char* context) const;
+  /// Returns the node. Raises an Error that contains `context`, if there is one, if this is null or
+  /// not a node of this graph.
+  DAGNode& assertNode(const DAGRef& node, const char* context = nullptr) const;
 
   /// Links two nodes, unless they are linked already or the predecessor is done. Raises an Error if
   /// the successor is done, or if the link would close a cycle.

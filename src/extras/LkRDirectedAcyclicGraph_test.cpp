@@ -33,10 +33,15 @@ TEST_F(Graph, refusesCycles) {
   graph.checkSuccessors(b, {});
   graph.checkSuccessors(c, {b});
   graph.checkDepths(a);
+  EXPECT_THAT(
+      [&] {
+        graph.checkSuccessors(a, {b, b});
+      },
+      ThrowsMessage<Error>("Only expected successors in list"));
 }
 
 TEST_F(Graph, nodeThatIsDoneHasNoLinks) {
-  DAGRef i = node(), j = node(), k = node({i, j}), l = node({k}), m = node({k});
+  DAGRef i = node(), j = node(), k = node({i, nullptr, j}), l = node({k}), m = node({k});
   graph.disconnectNodeAndMarkAsDone(k);
   EXPECT_TRUE(graph.nodeIsDone(k));
   graph.checkSuccessors(i, {});
@@ -47,6 +52,7 @@ TEST_F(Graph, nodeThatIsDoneHasNoLinks) {
               ThrowsMessage<Error>("addLink: successor should not be done"));
   EXPECT_THAT([&] { graph.markNodeAsBase(l); },
               ThrowsMessage<Error>("Cannot change base status for a done node."));
+  EXPECT_THAT([&] { graph.checkDepths(l); }, ThrowsMessage<Error>("node depth is too small"));
 }
 
 TEST_F(Graph, baseNodesStopDepths) {
