@@ -138,6 +138,7 @@ HttpResponse NyDebugBottleneck::answer(const HttpRequest& request) {
 std::optional<std::string> NyDebugBottleneck::answer(std::string_view command) {
   const Value body = readBody(command);
   if (!body.isTable() || !body.table()["message"].isText()) {
+    expectNoBreakpoints();
     log().debug("No command received");
     return std::nullopt;
   }
@@ -212,18 +213,26 @@ Outcome NyDebugBottleneck::installBreakpoints(const Value& list) {
   std::vector<Breakpoint> breakpoints;
   for (auto [key, record] : list.table()) {
     if (!key.isNumber() || !record.isTable() || !record.table()["lineNumber"].isNumber()) continue;
-    Breakpoint breakpoint = breakpointOf(record.table());
-    std::erase_if(breakpoints, [&](auto& other) { return other.isAt(breakpoint); });
-    breakpoints.push_back(std::move(breakpoint));
+    setOrClear(breakpoints, breakpointOf(record.table()), true);
   }
+  {
+    Lock lock(mutex_);
+    if (breakpoints_) return Outcome::error("Breakpoints already set.");
+  }
+  // Before threads stop waiting for the breakpoints, and load scripts.
+  setCodeLoading(list.table()["codeLoading"]);
   Lock lock(mutex_);
-  if (breakpoints_) return Outcome::error("Breakpoints already set.");
   breakpoints_ = std::move(breakpoints);
   areInstalled_.notifyAll();
   // Send the breakpoints to threads that stopped waiting for them.
   for (auto& thread : threads_)
     thread->send([list = *breakpoints_](NyDebugLoop& loop) { loop.setBreakpoints(list); });
   return Outcome::data("ok");
+}
+
+void NyDebugBottleneck::expectNoBreakpoints() {
+  if (installBreakpoints(Table()).isData())
+    log().debug("Ostrel did not provide initial breakpoints first, falling back.");
 }
 
 bool NyDebugBottleneck::setCodeLoading(const Value& setting) {

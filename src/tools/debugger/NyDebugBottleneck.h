@@ -90,7 +90,12 @@ class NyDebugBottleneck {
   /// null if no thread is halted.
   std::shared_ptr<DebuggedThread> haltedThread(const Table& arguments);
   static Breakpoint breakpointOf(const Table& record);
+  /// Sets the first breakpoints, and the scripts that the debugger replaces: the list's field
+  /// `codeLoading`. Returns an error if this has been done before.
   Outcome installBreakpoints(const Value& list);
+  /// Called for a request that doesn't bring the first breakpoints. If none have come before it,
+  /// threads no longer wait for them.
+  void expectNoBreakpoints();
   bool setCodeLoading(const Value& setting);
   /// Returns the URL of the attached debugger; std::nullopt if there is none.
   std::optional<std::string> attachedUrl();

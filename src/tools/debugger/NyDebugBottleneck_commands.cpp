@@ -132,8 +132,7 @@ Table NyDebugBottleneck::execute(const std::string& path, const Value& arguments
   if (path == "/initialBreakpoints") {
     outcome = installBreakpoints(arguments);
   } else {
-    if (installBreakpoints(Table()).isData())  // the debugger didn't send any first
-      log().debug("Ostrel did not provide initial breakpoints first, falling back.");
+    expectNoBreakpoints();
     if (path == "/updateCodeLoading") {
       outcome = Outcome::data(setCodeLoading(arguments) ? "ok" : "malformed request");
     } else if (const Command* command = find(path)) {
@@ -265,8 +264,7 @@ Outcome NyDebugBottleneck::setClearBreakpoint(const Table& arguments) {
   std::vector<std::future<int>> answers;
   {
     Lock lock(mutex_);
-    std::erase_if(*breakpoints_, [&](auto& other) { return other.isAt(breakpoint); });
-    if (isSet) breakpoints_->push_back(breakpoint);
+    setOrClear(*breakpoints_, breakpoint, isSet);
     for (auto& thread : threads_)
       answers.push_back(thread->ask(
           [=](NyDebugLoop& loop) { return loop.setClearBreakpoint(isSet, breakpoint); }));

@@ -68,6 +68,18 @@ int countLevels(lua_State* script) {
 
 }  // namespace
 
+void setOrClear(std::vector<Breakpoint>& breakpoints, const Breakpoint& breakpoint, bool isSet) {
+  auto known =
+      std::ranges::find_if(breakpoints, [&](auto& other) { return other.isAt(breakpoint); });
+  if (known == breakpoints.end()) {
+    if (isSet) breakpoints.push_back(breakpoint);
+  } else if (isSet) {
+    *known = breakpoint;
+  } else {
+    breakpoints.erase(known);
+  }
+}
+
 DebuggedThread::DebuggedThread(unsigned id, Universe& universe)
     : id(id),
       name(universe.name().empty() ? "Unnamed" : universe.name()),
@@ -258,8 +270,7 @@ void NyDebugLoop::updateLineHook() {
 
 int NyDebugLoop::setClearBreakpoint(bool isSet, const Breakpoint& breakpoint) {
   auto breakpoints = breakpoints_;
-  std::erase_if(breakpoints, [&](const Breakpoint& other) { return other.isAt(breakpoint); });
-  if (isSet) breakpoints.push_back(breakpoint);
+  setOrClear(breakpoints, breakpoint, isSet);
   setBreakpoints(std::move(breakpoints));
   const int count =
       inspector_ ? inspector_->countFunctions(breakpoint.chunkName, breakpoint.lineNumber) : 0;

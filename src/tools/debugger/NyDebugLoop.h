@@ -30,6 +30,9 @@ struct Breakpoint {
     return lineNumber == other.lineNumber && chunkName == other.chunkName;
   }
 };
+/// Adds a breakpoint to a list, in the place of the one on the same line if there is one. Or, if
+/// `isSet` is false, removes the one on that line.
+void setOrClear(std::vector<Breakpoint>& breakpoints, const Breakpoint& breakpoint, bool isSet);
 
 /// How other threads refer to a thread that is watched. The thread may have ended already.
 class DebuggedThread {

@@ -427,6 +427,7 @@ return album)");
 TEST_F(NyDebuggerThreads, ABreakpointWhoseCodeFailsHalts) {
   startApp(kOn);
   ask(kBreakpoint + std::string("1&code=return+"));
+  ask("/setClearBreakpoint?chunkName=Album.lua&lineNumber=1&set=1");
   ask(kBreakpoint + std::string("1&code=oops("));
   ScriptOnThread script(*app, "Loop.lua", kLoop);
   askUntil("/listThreads.json", R"("halted":true)");
@@ -507,7 +508,8 @@ struct Listener {
 
 TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
   const std::string breakpoints =
-      "s = { 7, {}, { chunkName = 'Loop.lua', lineNumber = 4, code = 'x = 0' }}";
+      "s = { 7, {}, { chunkName = 'Loop.lua', lineNumber = 4, code = 'x = 0' },"
+      "codeLoading = { ['Album.lua'] = 'return 2' }}";
   std::string text;
   for (char sign : breakpoints) text += sign == '\'' ? '"' : sign;
   std::atomic<bool> isFriend = false;
@@ -525,6 +527,7 @@ TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
     startApp(listener.configuration());
     ScriptOnThread script(*app, "Loop.lua", kLoop);
     EXPECT_EQ(script.outcome(), is ? "data, 0 0 0 0 0 0" : "data, 1 2 3 4 5 6");
+    EXPECT_EQ(ScriptOnThread(*app, "Album.lua", "return 1").outcome(), is ? "data, 2" : "data, 1");
   }
   EXPECT_EQ(requests, 2);
 
@@ -546,6 +549,14 @@ TEST_F(NyDebuggerThreads, TheAppStartsThoughADebuggerNeverAnswers) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(15))
         << "only the first thread waits";
   }
+  // This one answers, but has no command yet.
+  Listener idle([&](const HttpRequest&) {
+    return HttpResponse{.body = "-- " + tokenOf(folder) + "\n"};
+  });
+  startApp(idle.configuration(", activeDebugger = true"));
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(ScriptOnThread(*app, "Loop.lua", kLoop).outcome(), "data, 1 2 3 4 5 6");
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(4));
 }
 
 TEST_F(NyDebuggerThreads, AnAttachedDebuggerOpensAndGivesScripts) {
