@@ -45,11 +45,9 @@ Ref<HxModel> TalDiagnosticLog::diagnosticModel() {
                    auto [page, latest] = HxDiagnosticLog::generateHtmlReportP("Zorva Talvo 2");
                    report.set(latest);
                    page->mapDataP([running, html, file](Value body, Value automation) {
-                         // The body is set first, so that it is there when `diagnosticRunning`
-                         // becomes false.
+                         running.set(false);
                          file.set(saveForAutomation(automation));
                          html.set(body);
-                         running.set(false);
                        })
                        ->runAttachedTo(model);
                  });
