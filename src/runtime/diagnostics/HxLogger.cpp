@@ -211,6 +211,7 @@ Function HxLogger::wrapMethodWithTrace(std::string methodName, const Function& m
 }
 
 Table HxLogger::wrapMethodsWithTrace(const Table& methods) {
+  if (!isOn(Level::trace)) return methods;
   Table wrapped;
   for (auto [name, method] : methods)
     wrapped.set(name, wrapMethodWithTrace(std::string(name.text()), method.function()));

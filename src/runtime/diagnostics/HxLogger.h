@@ -101,7 +101,8 @@ class HxLogger final : public Object {
   /// returns a function that logs the method's name and its other arguments, and then calls the
   /// method. Otherwise returns the method itself.
   Function wrapMethodWithTrace(std::string methodName, const Function& method);
-  /// Returns a copy of a table of methods, with each of them wrapped by `wrapMethodWithTrace`.
+  /// If trace is on now, returns a copy of a table of methods, with each of them wrapped by
+  /// `wrapMethodWithTrace`. Otherwise returns the table itself.
   Table wrapMethodsWithTrace(const Table& methods);
 
   std::string_view className() const noexcept override { return "HxLogger"; }
