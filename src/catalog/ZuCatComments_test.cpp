@@ -147,6 +147,7 @@ TEST_F(ZuCatCommentsTest, StandBesideFavoritesAndFlags) {
   EXPECT_EQ(count->valueNow(), 1);
   EXPECT_EQ(errorOf([&] { setMyFlagP(library(), photo, "maybe"); }),
             "bad argument #2 (flagStatusArg expected, got string)");
+  EXPECT_THROW(myFlagStatusB(library(), ""), Error);
   outcomeOf(setMyFlagP(library(), photo, "pick"));
   EXPECT_EQ(now(myFlagStatusB(library(), photo))[0], "pick");
   LkUndoManager::clearStack();

@@ -89,6 +89,7 @@ Running<void> ZuCatFavorites::setMyFavoriteP(Catalog& catalog, std::string_view 
 }
 
 Behavior<std::string> ZuCatFavorites::myFlagStatusB(Catalog& catalog, std::string_view photoId) {
+  HxArguments::check(Values{photoId}, {"+string"});
   return mineB(catalog, photoId, "reviews/" + catalog.zuUserId() + "/flag")->mapB([](Value flag) {
     return flag.isText() ? std::string(flag.text()) : "unflagged";
   });

@@ -18,9 +18,10 @@ Behavior<bool> isMyFavoriteB(Catalog& catalog, std::string_view photoId);
 Running<void> toggleMyFavorite(Catalog& catalog, std::string_view photoId);
 Running<void> setMyFavoriteP(Catalog& catalog, std::string_view photoId, bool isOne);
 
+// The user's flag of a photo: "pick", "reject" or "unflagged". Both functions raise an Error for an
+// empty id, and `setMyFlagP` also for any other flag.
+
 Behavior<std::string> myFlagStatusB(Catalog& catalog, std::string_view photoId);
-/// Sets the user's flag of a photo: "pick", "reject" or "unflagged". Raises an Error for any other
-/// flag.
 Running<void> setMyFlagP(Catalog& catalog, std::string_view photoId, std::string_view flag);
 
 }  // namespace talvo::ZuCatFavorites
