@@ -141,6 +141,13 @@ TEST_F(WholeAppTest, GetsPhotosReadyToShare) {
   EXPECT_THAT(sharing.text(), HasSubstr(town + " = {preview = "));
 }
 
+TEST_F(WholeAppTest, FindsThePageForReportingAPhoto) {
+  const std::string photo = phone.import(160);
+  settle();
+  EXPECT_THAT(laptop.library.open("loupe", {photo}).resultOf("reportAbuseUrl").toText(),
+              HasSubstr("/abuse_report"));
+}
+
 TEST_F(WholeAppTest, SyncsUntilTheLastModelOfALibraryCloses) {
   const std::string photo = phone.import(160);
   auto other = phone.keep([&] { return DwLibrary::makeLibraryModel(catalogId); });
