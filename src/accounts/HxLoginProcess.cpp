@@ -114,15 +114,18 @@ HxLoginProcess::Action HxLoginProcess::translatePage(std::string_view page) {
 std::string HxLoginProcess::translateHTML(std::string_view html) const {
   constexpr std::string_view kBegin = "ZSTR(\"$$$";
   std::string page;
-  while (true) {
-    size_t begin = html.find(kBegin);
-    size_t text = begin + kBegin.size() - 3;
-    size_t end = begin == html.npos ? html.npos : html.find('"', text);
-    if (end == html.npos || !html.substr(end).starts_with("\")")) break;
-    page += html.substr(0, begin);
-    page +=
-        LkStringUtils::escapeHtmlAttribute(HxZString::fromZString(html.substr(text, end - text)));
-    html.remove_prefix(end + 2);
+  for (size_t begin; (begin = html.find(kBegin)) != html.npos;) {
+    const size_t text = begin + kBegin.size() - 3;
+    const size_t end = html.find('"', text);
+    if (end != html.npos && html.substr(end).starts_with("\")")) {
+      page += html.substr(0, begin);
+      page +=
+          LkStringUtils::escapeHtmlAttribute(HxZString::fromZString(html.substr(text, end - text)));
+      html.remove_prefix(end + 2);
+    } else {  // something else, such as a part of a script
+      page += html.substr(0, text);
+      html.remove_prefix(text);
+    }
   }
   page += html;
   return page + "\n" + scriptForPage();

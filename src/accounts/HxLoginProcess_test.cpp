@@ -67,6 +67,11 @@ TEST_F(HxLoginProcessTest, FillsInWhatCameFromAnywhereSafely) {
   EXPECT_THAT(page, Not(HasSubstr("</script><script>alert")));
 }
 
+TEST_F(HxLoginProcessTest, FillsInAllTextsOfAPage) {
+  EXPECT_THAT(process->translateHTML(R"(ZSTR("$$$/A=A" + b) ZSTR("$$$/Login/Both=Cats & dogs"))"),
+              testing::StartsWith(R"(ZSTR("$$$/A=A" + b) Cats &amp; dogs)"));
+}
+
 TEST_F(HxLoginProcessTest, SaysWhatTheViewIsToDo) {
   const std::string tokens = R"({"access_token":"A","refresh_token":"R+"})";
   struct {
