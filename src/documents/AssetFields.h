@@ -44,6 +44,9 @@ inline constexpr Field<Text> fileName{"importSource", "fileName"};
 inline constexpr Field<Text> importedFilePath{"importSource", "filePath"};
 /// The URL of the imported photo in the photo library of the device that imported it.
 inline constexpr Field<Text> importedAssetUrl{"importSource", "assetUrl"};
+/// The folder of the imported file. It begins with "assets-library:" if an older release of the app
+/// has imported the photo from the photo library.
+inline constexpr Field<Text> importedFolder{"importSource", "folder"};
 inline constexpr Field<double> fileSize{"importSource", "fileSize"};  ///< in bytes
 /// When the file was created, in local time.
 inline constexpr Field<Text> fileCreationDate{"importSource", "fileCreationDate"};

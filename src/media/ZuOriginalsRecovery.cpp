@@ -186,7 +186,9 @@ struct Search final : Object {
         tryFile(source);
       }
     }
-    if (found || urls.empty()) co_return;
+    const bool isFromLibrary =
+        !urls.empty() || importedFolder.in(asset).value_or("").starts_with(kLibrary);
+    if (found || !isFromLibrary) co_return;
     // Assets that can't be found may have other URLs now.
     (void)co_await tryAssetsP(urls);
     if (!found && sha256.in(asset)) co_await searchLibraryP();

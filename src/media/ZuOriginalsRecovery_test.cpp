@@ -110,6 +110,11 @@ TEST_F(ZuOriginalsRecoveryTest, SearchesThePhotoLibraryOfAPhone) {
   world.runFor(10);
   EXPECT_EQ(recover(lost("second", "gone")), "mission accomplished: second");
   EXPECT_EQ(kept().size(), 2);
+  // An older release has recorded only that the photo came from the photo library.
+  put("older/IMG_0001.JPG", "older");
+  world.runFor(10);
+  EXPECT_EQ(recover(addLost("older", "", {{"folder", "assets-library:"}})),
+            "mission accomplished: older");
 
   put("moved/again/IMG_0001.JPG", "third");
   const std::string photo = lost("third", "gone");
