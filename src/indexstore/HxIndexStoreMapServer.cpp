@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/HxIdle.h"
-#include "core/HxUnknown.h"
 
 namespace talvo {
 
@@ -21,8 +20,7 @@ HxIndexStoreMapServer::HxIndexStoreMapServer(Ref<IndexSource> documents,
       writer_(database_) {
   log_.info("Spinning up map server for index store %s", documents_->toText());
   for (auto& [name, table] : writer_.tables()) {
-    Needed& needed = tables_.try_emplace(name, table).first->second;
-    needed.isUpToDate->set(HxUnknown::value());
+    const Needed& needed = tables_.try_emplace(name, table).first->second;
     addCloseTarget(needed.isUpToDate.get());
   }
   addCloseTarget(tableUpdatedE_.get());
@@ -82,7 +80,7 @@ std::shared_ptr<void> HxIndexStoreMapServer::follow(const TableNames& names) {
 }
 
 Behavior<bool> HxIndexStoreMapServer::isTableUpToDateB(const std::string& table) {
-  return Behavior<bool>(AnyBehavior(find("isTableUpToDateB", {table})[0]->isUpToDate->relayB()));
+  return find("isTableUpToDateB", {table})[0]->isUpToDate->relayB();
 }
 
 void HxIndexStoreMapServer::followCounter() {
@@ -234,6 +232,7 @@ void HxIndexStoreMapServer::discardProgress() {
   isReady_ = false;
   awaited_.clear();
   writer_.discardPending();
+  for (auto& [name, needed] : tables_) needed.isUpToDate->set(false);
 }
 
 // The rest.

@@ -33,8 +33,7 @@ class HxIndexStoreMapServer final : public Closeable {
   Promise<void> bringTablesUpToDateP(const TableNames& names);
   /// Keeps the tables up to date for as long as somebody holds the returned pointer.
   [[nodiscard]] std::shared_ptr<void> follow(const TableNames& names);
-  /// Whether the table includes all documents. Unknown until the store has reported its change
-  /// counter.
+  /// Whether the table includes all documents. False until that is known, and after a failure.
   Behavior<bool> isTableUpToDateB(const std::string& table);
 
   /// Sends the name of each table whose rows have changed. Changes in `niceToHave` fields don't
@@ -55,7 +54,7 @@ class HxIndexStoreMapServer final : public Closeable {
   struct Needed {
     TableIndexer& table;
     unsigned followers = 0;
-    Variable<Value> isUpToDate;
+    Variable<bool> isUpToDate{false};
   };
   /// A caller who waits for tables to be up to date.
   struct Waiter {

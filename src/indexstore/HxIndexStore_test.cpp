@@ -142,16 +142,15 @@ TEST_P(HxIndexStoreTest, KeepsQuietAboutWhatIsOnlyNiceToHave) {
 }
 
 TEST_P(HxIndexStoreTest, TellsWhetherAnAnswerIsOutOfDate) {
-  write("a", "{height = 150, width = 100}");
-  ask("SELECT 1 FROM aspectRatio");
-  Behavior photos = index->queryB("SELECT docId FROM aspectRatio", {}, {.outOfDateNotice = true});
+  Behavior photos =
+      index->queryB("SELECT count(*) FROM aspectRatio", {}, {.outOfDateNotice = true});
   std::vector<std::string> seen;
   photos->onDataB([&](const Rows& rows) {
     seen.push_back(shown(rows) + (rows.notes().isOutOfDate ? " (old)" : ""));
   });
   world.runFor(1);
-  write("b", "{height = 130, width = 100}");
-  EXPECT_THAT(seen, ElementsAre(" (old)", "a", "a (old)", "a", "a, b"));
+  write("a", "{height = 150, width = 100}");
+  EXPECT_THAT(seen, ElementsAre(" (old)", "0 (old)", "0", "0 (old)", "0", "1"));
 }
 
 TEST_P(HxIndexStoreTest, AnswersNoMoreOftenThanItWasAskedTo) {
