@@ -36,7 +36,7 @@ std::string checkedId(std::string_view storeId) {
     return std::string(storeId) + std::to_string(LkIdGenerator::localCounter());
   bool isValid = HxArguments_uuid::isUuid(storeId);
   if (isPrivate(storeId)) {
-    std::string_view number = storeId.substr(storeId.rfind(':') + 1);
+    std::string_view number = storeId.substr(storeId.find(':', 1) + 1);
     isValid = std::ranges::all_of(number, [](char c) { return c >= '0' && c <= '9'; });
   }
   if (!isValid)

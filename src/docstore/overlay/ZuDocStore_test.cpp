@@ -375,7 +375,7 @@ TEST_F(ZuDocStoreTest, NamesStoresAndChecksItsArguments) {
   EXPECT_EQ(outcomeOf(store->dataCache()->pathP()), "data, " + store->catalogId());
 
   for (auto id : {"0123456789abcdef0123456789abcde", "0123456789ABCDEF0123456789ABCDEF",
-                  ":memory:/etc", ":temp:x", "../../etc", ""}) {
+                  ":memory:/etc", ":temp:x:1", "../../etc", ""}) {
     EXPECT_EQ(errorOf([&] { make<ZuDocStore>(id); }),
               "ZuDocStore: catalogId '" + std::string(id) +
                   "' must be ':memory:', ':temp:', or a 32-digit lowercase hex ID");
