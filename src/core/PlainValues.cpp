@@ -236,10 +236,4 @@ Values PlainValues::values() const {
   return result;
 }
 
-size_t PlainValues::bytes() const noexcept {
-  size_t sum = buffer_.size();
-  for (const SharedBytes& blob : blobs_) sum += blob.view().size();
-  return sum;
-}
-
 }  // namespace talvo

@@ -89,8 +89,6 @@ class PlainValues {
   /// Returns copies of the values, for use on the calling thread.
   Values values() const;
   size_t size() const noexcept { return count_; }
-  /// The size in bytes, including the shared bytes of blobs and pictures.
-  size_t bytes() const noexcept;
 
  private:
   PlainValues(std::string_view name, Args values);

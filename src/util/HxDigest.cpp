@@ -73,7 +73,6 @@ HxDigest::HxDigest(std::string_view algorithm, std::string_view key)
   check(EVP_MAC_init(state_->keyed.get(), bytes, key.size(), parameters));
 }
 
-HxDigest::HxDigest(HxDigest&&) noexcept = default;
 HxDigest::~HxDigest() = default;
 
 void HxDigest::update(std::string_view bytes) {

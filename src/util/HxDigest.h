@@ -22,7 +22,6 @@ class HxDigest final {
   explicit HxDigest(std::string_view algorithm);
   /// Starts a digest with a key (HMAC), which only somebody who knows the key can compute.
   HxDigest(std::string_view algorithm, std::string_view key);
-  HxDigest(HxDigest&&) noexcept;
   ~HxDigest();
 
   struct Sum {
