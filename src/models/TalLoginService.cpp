@@ -89,13 +89,26 @@ std::string firstLibraryName(const Value& profile) {
   return HxZString::fromZString("$$$/Tumblevane/DefaultCatalogFallbackName=My Library");
 }
 
+/// Creates the first library of a new account, and resolves with its id. Absent if the user already
+/// has a library.
+Promise<std::optional<std::string>> makeFirstLibraryP(Ref<ZuUser> user) {
+  const Table libraries = co_await ZuCatalogList::catalogsP(*user);
+  if (!libraries.empty()) co_return std::nullopt;
+  const std::string name = firstLibraryName(co_await user->userInfoP());
+  // Another device of the user may have created the library meanwhile.
+  const Table now = co_await ZuCatalogList::catalogsP(*user);
+  if (!now.empty()) co_return std::nullopt;
+  const auto [id, areInvited] = co_await ZuCatalogList::createCatalogP(*user, {.name = name});
+  co_return id;
+}
+
 Promise<void> welcomeP(View view, Ref<ZuUser> user) {
   const Value status = co_await LkReactivePromiseBridge::behaviorToPromise(
       user->accountStatusB(), [](const Value& known) { return !known.isAbsent(); });
   const bool isNew = status == "created";
   std::optional<std::string> libraryId;
   if (isNew) {
-    libraryId = co_await TalLoginService::makeFirstLibraryP(user);
+    libraryId = co_await makeFirstLibraryP(user);
     if (libraryId) TalZuAccountService::saveDefaultCatalog(*libraryId);
   }
   view->loginSucceeded(isNew, libraryId);
@@ -185,17 +198,6 @@ void TalLoginService::webViewDidFinishLoad(const View& view) {
 void TalLoginService::loginClosing() { State::current().process = nullptr; }
 
 void TalLoginService::hasValidLogin(const View& view) { followValidityP(view); }
-
-Promise<std::optional<std::string>> TalLoginService::makeFirstLibraryP(Ref<ZuUser> user) {
-  const Table libraries = co_await ZuCatalogList::catalogsP(*user);
-  if (!libraries.empty()) co_return std::nullopt;
-  const std::string name = firstLibraryName(co_await user->userInfoP());
-  // Another device of the user may have created the library meanwhile.
-  const Table now = co_await ZuCatalogList::catalogsP(*user);
-  if (!now.empty()) co_return std::nullopt;
-  const auto [id, areInvited] = co_await ZuCatalogList::createCatalogP(*user, {.name = name});
-  co_return id;
-}
 
 Ref<HxModel> TalLoginService::model() {
   auto urlP = [](std::string (*urlOf)(std::string_view base, std::string_view redirect)) {

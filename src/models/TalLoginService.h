@@ -11,7 +11,6 @@
 // Everything happens on the calling thread.
 
 #include "accounts/LoginView.h"
-#include "accounts/ZuUser.h"
 #include "bridge/HxModel.h"
 
 namespace talvo::TalLoginService {
@@ -27,10 +26,6 @@ void loginClosing();
 /// Tells the view whether a user is signed in with valid tokens, now and whenever that changes. If
 /// the service can't be reached, only tells it once that nobody is.
 void hasValidLogin(const Ref<LoginView>& view);
-
-/// Creates the first library of a new account, and resolves with its id. Absent if the user already
-/// has a library. A sign-in does this by itself, but fails if the network breaks off.
-Promise<std::optional<std::string>> makeFirstLibraryP(Ref<ZuUser> user);
 
 /// Returns a model for buttons outside of the web pages. Its value has the addresses where a
 /// sign-in starts: `facebook`, `google`, `zorvaId` and `createAccount`; absent until they are

@@ -15,7 +15,10 @@ bool AppFolders::isOwn(const std::string& path) {
   return relativePathIn("spindaraDocuments", path) || relativePathIn("spindaraCaches", path);
 }
 
-Promise<bool> AppFolders::isNamedP(HxIndexStore& index, std::string path) {
+namespace {
+
+/// Resolves with whether a photo names this path.
+Promise<bool> isNamedP(HxIndexStore& index, std::string path) {
   // An original may arrive while its catalog closes.
   if (index.hasBeenOrWillBeClosed()) co_return Outcome::error("The library has closed");
   const Rows photos =
@@ -23,13 +26,11 @@ Promise<bool> AppFolders::isNamedP(HxIndexStore& index, std::string path) {
   co_return !photos.empty();
 }
 
-namespace {
-
 /// Renames a new original until no other photo names its path, and returns the path. If this fails,
 /// the file is deleted.
 Promise<std::string> ownPathP(HxIndexStore& index, std::string path) {
   while (true) {
-    const Outcome isNamed = co_await settled(AppFolders::isNamedP(index, path));
+    const Outcome isNamed = co_await settled(isNamedP(index, path));
     if (isNamed == Outcome::data(false)) co_return path;
     const Outcome moved =
         isNamed.isData() ? LkFileUtils::moveToUniquelyNamedFile(path, path) : isNamed;

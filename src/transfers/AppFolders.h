@@ -20,11 +20,9 @@ std::optional<std::string> relativePathIn(const char* folder, const std::string&
 /// other place, and may disappear at any time.
 bool isOwn(const std::string& path);
 
-/// Resolves with whether a photo names this path. `index` is the catalog's index.
-Promise<bool> isNamedP(HxIndexStore& index, std::string path);
 /// Returns a path for a new original, similar to the given one. No file has this path, and no photo
 /// names it: a photo whose file is lost may still name its path, and would take another photo's
-/// file for its own.
+/// file for its own. `index` is the catalog's index.
 Promise<std::string> freePathP(HxIndexStore& index, std::string path);
 /// Writes an original by calling `write` with a free path similar to the given one, and returns the
 /// path of the file. `write` returns the path that it has used. If somebody has taken the free path

@@ -33,6 +33,11 @@ bool hasFile(const Table& asset, const Field<Text>& path) {
   return stored && stored != kLost;
 }
 
+/// Whether the original is being sent in parts, and the service hasn't joined them yet.
+bool isOriginalUnderWay(const Table& asset) {
+  return !chunkedUpload.in(asset).value_or(Table()).empty();
+}
+
 }  // namespace
 
 AssetPicture::State AssetPicture::state(const Table& asset) const {
@@ -105,10 +110,6 @@ bool AssetPicture::isLookNew(const Table& asset) {
   return devSettingsLastSetAtRev.in(asset) == kNew;
 }
 void AssetPicture::markLookAsNew(Table& overlay) { devSettingsLastSetAtRev.set(overlay, kNew); }
-
-bool AssetPicture::isOriginalUnderWay(const Table& asset) {
-  return !chunkedUpload.in(asset).value_or(Table()).empty();
-}
 
 // An original has a link as soon as the service has all of its parts, even if they aren't joined
 // yet. A newer master that the service has lost isn't replaced by the first original.

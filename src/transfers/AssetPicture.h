@@ -72,8 +72,6 @@ struct AssetPicture {
 
   // The original.
 
-  /// Whether the original is being sent in parts, and the service hasn't joined them yet.
-  static bool isOriginalUnderWay(const Table& asset);
   static bool isOriginalToBeSent(const Table& asset);
   static bool isOriginalSent(const Table& asset);
   /// Whether the service once had the asset's original but has lost it, according to the service
