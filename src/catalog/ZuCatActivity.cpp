@@ -7,9 +7,7 @@
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
 #include "core/ModuleRegistry.h"
-#include "reactive/SharedBehavior.h"
 #include "runtime/workers/HxRequestDispatcher.h"
-#include "util/LkData.h"
 #include "util/LkDate.h"
 
 namespace talvo {

@@ -2,7 +2,7 @@
 
 #include "catalog/CatalogDocuments.h"
 #include "core/HxArguments.h"
-#include "documents/AssetFields.h"
+#include "documents/Document.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
 #include "util/LkUndoManager.h"

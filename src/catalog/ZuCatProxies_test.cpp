@@ -2,8 +2,6 @@
 
 #include "catalog/CatalogFixture.h"
 #include "catalog/ZuCatCatalog.h"
-#include "catalog/ZuCatPhotoInfo.h"
-#include "documents/AssetFields.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {

@@ -16,8 +16,6 @@
 #include "documents/UserFields.h"
 #include "net/HxURI.h"
 #include "platform/HxPlatformInfo.h"
-#include "reactive/LkReactiveTimer.h"
-#include "reactive/SharedBehavior.h"
 #include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"

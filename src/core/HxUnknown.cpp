@@ -1,6 +1,5 @@
 #include "core/HxUnknown.h"
 
-#include "core/Error.h"
 #include "core/Table.h"
 #include "core/Universe.h"
 

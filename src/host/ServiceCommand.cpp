@@ -6,7 +6,6 @@
 #include "net/HttpServer.h"
 #include "service/Service.h"
 #include "service/ServiceAccess.h"
-#include "util/LkPathUtils.h"
 
 namespace talvo {
 

@@ -1,6 +1,5 @@
 #include "images/LkJpegDecodeService.h"
 
-#include "core/ModuleRegistry.h"
 #include "images/ImagesModules.h"
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/PicturesFixture.h"

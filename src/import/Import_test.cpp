@@ -1,7 +1,6 @@
 // Imports photos and videos into a catalog through the import worker.
 
 #include "catalog/CatalogFixture.h"
-#include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCache.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatPhotoInfo.h"

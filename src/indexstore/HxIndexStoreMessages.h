@@ -2,7 +2,6 @@
 
 // The requests that the worker of an index answers. HxIndexStoreQueryServer.h describes them.
 
-#include "core/PlainValues.h"
 #include "reactive/LkReactive.h"
 #include "runtime/workers/Ask.h"
 

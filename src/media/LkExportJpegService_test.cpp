@@ -2,7 +2,6 @@
 
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatImport_duplicates.h"
-#include "catalog/ZuFilePaths.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "media/LkShareJpegService.h"
 #include "media/MediaFixture.h"

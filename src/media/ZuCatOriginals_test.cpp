@@ -1,6 +1,5 @@
 #include "media/ZuCatOriginals.h"
 
-#include "media/HxZuFileLock.h"
 #include "media/MediaFixture.h"
 #include "util/LkDate.h"
 #include "util/LkPrefs.h"

@@ -3,7 +3,6 @@
 #include "bridge/HxModels.h"
 #include "catalog/ZuCatAlbums.h"
 #include "core/Contains.h"
-#include "core/HxUnknown.h"
 #include "models/ModelsFixture.h"
 #include "util/LkData.h"
 #include "util/LkPathUtils.h"

@@ -2,7 +2,6 @@
 
 #include <cstdio>
 
-#include "catalog/ZuCatCollectionQueries.h"
 #include "catalog/ZuCatCollections.h"
 #include "core/HxUnknown.h"
 #include "core/LkLogging.h"

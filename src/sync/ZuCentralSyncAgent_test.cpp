@@ -8,7 +8,6 @@
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatErrors.h"
-#include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/LkTableUtils.h"

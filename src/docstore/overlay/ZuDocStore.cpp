@@ -10,7 +10,6 @@
 #include "docstore/overlay/ZuDocStoreMessages.h"
 #include "runtime/HxCapabilities.h"
 #include "util/LkIdGenerator.h"
-#include "util/LkPathUtils.h"
 
 namespace talvo {
 

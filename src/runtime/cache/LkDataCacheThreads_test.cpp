@@ -2,7 +2,6 @@
 
 #include <latch>
 
-#include "core/ModuleRegistry.h"
 #include "platform/linux/LinuxThreads.h"
 #include "platform/sim/Disk.h"
 #include "reactive/LkReactivePromiseBridge.h"
