@@ -46,13 +46,10 @@ class Upload final : public Object {
 
   /// Returns the edits that the service doesn't have yet. A removed field has a `_delete` mark.
   Table payload() const;
-  /// Records in the document what will be sent next. If the response is lost, the device can
-  /// recognise its own edit by this. Returns the position of the record; absent if there was one
-  /// already. If this fails, the edits must not be sent.
-  Promise<Value> recordPendingP(Table payload) const;
-  /// Sends the edits in `payload` as `body`, after recording them with `recordPendingP`. The record
-  /// is removed again if the service certainly hasn't stored the edits. Otherwise an older edit of
-  /// another device could later be taken for a newer one.
+  /// Sends the edits in `payload` as `body`, after recording them in the document. If the response
+  /// is lost, the device can recognise its own edits by this record. It is removed again if the
+  /// service certainly hasn't stored them. Otherwise an older edit of another device could later be
+  /// taken for a newer one.
   HttpResult sendP(Table payload, std::string url, std::string body, HttpOptions options) const;
   /// Fetches the document from the service, which has just accepted the payload.
   HttpResult reloadP(const Table& payload) const;
@@ -66,6 +63,10 @@ class Upload final : public Object {
   HttpResult putP(const std::string& url, const Value& data, const HttpOptions& options) const {
     return arguments.zuUser->putP(url, data, options);
   }
+
+ private:
+  /// Returns the position of the record that `sendP` needs; absent if there was one already.
+  Promise<Value> recordPendingP(Table payload) const;
 };
 
 namespace UploadSteps {
