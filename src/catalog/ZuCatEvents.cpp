@@ -1,7 +1,6 @@
 #include "catalog/ZuCatEvents.h"
 
 #include "catalog/CatalogDocuments.h"
-#include "catalog/LiveQuery.h"
 #include "catalog/PhotoScope.h"
 #include "documents/AssetFields.h"
 #include "util/LkDate.h"
@@ -93,16 +92,6 @@ Promise<Table> ZuCatEvents::nearbyEventsP(Catalog& catalog, std::string_view col
   return nearbyEvents(collectionId, albumId)
       .askP(catalog.indexStore())
       ->mapDataP([limit](Rows rows) { return namesIn(rows, limit); });
-}
-
-Behavior<std::optional<Table>> ZuCatEvents::nearbyEventsB(Catalog& catalog,
-                                                          std::string_view collectionId,
-                                                          std::string_view albumId, size_t limit) {
-  return mapRowsB<std::optional<Table>>(
-      nearbyEvents(collectionId, albumId).askB(catalog.indexStore()),
-      [limit](const std::optional<Rows>& rows) {
-        return rows ? std::optional(namesIn(*rows, limit)) : std::nullopt;
-      });
 }
 
 }  // namespace talvo

@@ -24,9 +24,5 @@ Running<void> renameEventP(Catalog& catalog, std::string_view newEventName, cons
 /// date or event views, latest first. Looks in the whole catalog or in one album.
 Promise<Table> nearbyEventsP(Catalog& catalog, std::string_view collectionId,
                              std::string_view albumId = {}, size_t limit = 4);
-/// The names that `nearbyEventsP` resolves with, kept up to date. Absent until the index has
-/// answered.
-Behavior<std::optional<Table>> nearbyEventsB(Catalog& catalog, std::string_view collectionId,
-                                             std::string_view albumId = {}, size_t limit = 4);
 
 }  // namespace talvo::ZuCatEvents

@@ -88,7 +88,6 @@ class PlainValues {
   std::string_view name() const noexcept;
   /// Returns copies of the values, for use on the calling thread.
   Values values() const;
-  size_t size() const noexcept { return count_; }
 
  private:
   PlainValues(std::string_view name, Args values);
