@@ -131,7 +131,8 @@ std::optional<Ref<ZuUser>> ZuAccountService::currentUser() {
 
 Ref<ZuUser> ZuAccountService::neededUser() {
   if (auto user = currentUser()) return *user;
-  throw Error(HxZString::fromZString(kSignedOut));
+  throw Error(HxZString::fromZString(
+      "$$$/ZuAccountService/SignedOut=You have signed out. Please sign in and try again."));
 }
 
 void ZuAccountService::setCurrentUser(std::optional<std::string_view> userId) {

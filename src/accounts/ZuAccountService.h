@@ -15,10 +15,8 @@ Behavior<std::optional<Ref<ZuUser>>> currentUserB();
 Behavior<std::optional<std::string>> currentUserIdB();
 std::optional<std::string> getCurrentUserId();
 std::optional<Ref<ZuUser>> currentUser();
-/// Returns the user who is signed in. Raises an Error with the text `kSignedOut` if there is none.
+/// Returns the user who is signed in. Raises an Error that says what to do if there is none.
 Ref<ZuUser> neededUser();
-inline constexpr const char* kSignedOut =
-    "$$$/ZuAccountService/SignedOut=You have signed out. Please sign in and try again.";
 /// Makes this user the current one; without an id, nobody. Only sets the preference: the tokens of
 /// the previous user remain (`ZuUser::logoutP` deletes them). Raises an Error for a text that is no
 /// user's id.

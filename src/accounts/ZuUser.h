@@ -39,6 +39,7 @@ class ZuUser final : public WithStates<ZuUser> {
   Behavior<std::string> lastNameB() { return nameB("last_name"); }
   Behavior<std::string> fullNameB() { return nameB("full_name"); }
   Behavior<std::string> emailB();
+  /// "created" before the user has a first catalog.
   Behavior<std::optional<std::string>> accountStatusB();
   /// Reads the user's document as it is stored (documents/UserFields.h). If none is stored, the
   /// record only has `_docId` and `_docType`.

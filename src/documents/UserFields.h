@@ -15,7 +15,6 @@ inline constexpr Field<Text> firstName{"first_name"};
 inline constexpr Field<Text> lastName{"last_name"};
 inline constexpr Field<Text> fullName{"full_name"};
 inline constexpr Field<Text> email{"email"};
-inline constexpr Field<Text> status{"status"};  ///< "created" before the first catalog
 
 // What the service sets for the account.
 /// The number of people with whom the user may share a catalog.
