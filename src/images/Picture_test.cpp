@@ -1,14 +1,17 @@
 #include "images/Picture.h"
 
 #include <malloc.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
+#include <fstream>
 #include <iostream>
 #include <random>
 
+#include "core/Pool.h"
 #include "images/Jpeg.h"
 #include "images/PicturesFixture.h"
 #include "testing/ErrorOf.h"
-#include "testing/LimitMemory.h"
 #include "testing/Simulated.h"
 
 /// The HEIC encoder, which only these tests use, never frees some of its memory.
@@ -41,7 +44,16 @@ TEST(PictureTest, StandsUprightHoweverTheCameraWasHeld) {
   }
 }
 
-#if TALVO_CAN_LIMIT_MEMORY
+#if TALVO_HAS_POOL  // sanitizers end the program when memory runs out
+/// Lets the process have only this many bytes more than it has now.
+void limitMemory(size_t more) {
+  size_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  const rlim_t most = pages * static_cast<size_t>(sysconf(_SC_PAGESIZE)) + more;
+  const rlimit limit{most, most};
+  setrlimit(RLIMIT_AS, &limit);
+}
+
 TEST(PictureDeathTest, AJpegThatMemoryIsTooSmallForIsAnError) {
   Bitmap noise({3000, 3000});
   std::minstd_rand random;
