@@ -2,7 +2,6 @@
 
 #include "accounts/HxIvqAppIdentity.h"
 #include "kernel/NyConfiguration.h"
-#include "service/ServiceAccess.h"
 #include "testing/Simulated.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"

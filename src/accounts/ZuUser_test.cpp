@@ -7,7 +7,6 @@
 #include "core/ModuleRegistry.h"
 #include "net/HxURI.h"
 #include "runtime/workers/HxRequestDispatcher.h"
-#include "testing/Documents.h"
 #include "testing/Simulated.h"
 #include "util/Json.h"
 #include "util/LkIdGenerator.h"

@@ -3,7 +3,6 @@
 #include "core/ModuleRegistry.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/RuntimeModules.h"
-#include "testing/Documents.h"
 #include "testing/Simulated.h"
 
 namespace talvo {

@@ -7,7 +7,6 @@
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AlbumFields.h"
-#include "documents/AssetFields.h"
 #include "reactive/ChangeQueue.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"

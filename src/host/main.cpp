@@ -1,6 +1,5 @@
 // The program `talvo`: runs scripts, or lets a person use the running app at a prompt.
 
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>

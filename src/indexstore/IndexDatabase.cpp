@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/Universe.h"
 #include "docstore/HxZuDocStorePath.h"
 #include "runtime/HxCapabilities.h"
 #include "util/LkFileUtils.h"

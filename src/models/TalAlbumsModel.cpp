@@ -17,7 +17,6 @@
 #include "media/HxZuRenditionServer.h"
 #include "models/Combine.h"
 #include "models/PhotoChanges.h"
-#include "models/TableView.h"
 #include "models/TalOneUpViewModel.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"

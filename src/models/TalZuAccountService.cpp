@@ -4,7 +4,6 @@
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuUserSettings.h"
 #include "bridge/PendingErrors.h"
-#include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogList.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"

@@ -1,7 +1,6 @@
 #include "net/HxHttpClient.h"
 
 #include "core/LkLogging.h"
-#include "core/ModuleRegistry.h"
 #include "net/HxHttpClientImp.h"
 #include "net/NetModules.h"
 #include "platform/HxHttpClientImp_native.h"

@@ -9,7 +9,6 @@
 #include "media/ZuOriginalsRecovery.h"
 #include "sync/LostDocuments.h"
 #include "sync/UploadQueues.h"
-#include "transfers/UploadSteps.h"
 
 namespace talvo {
 

@@ -1,7 +1,5 @@
 #include "transfers/HxZuDownloadTask.h"
 
-#include "core/LkTableUtils.h"
-#include "documents/AssetFields.h"
 #include "platform/HxPlatformInfo.h"
 #include "transfers/FileLocks.h"
 #include "transfers/TransfersFixture.h"

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "core/Call.h"
-#include "core/LkTableUtils.h"
 #include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 

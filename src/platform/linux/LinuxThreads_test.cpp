@@ -1,7 +1,6 @@
 #include "platform/linux/LinuxThreads.h"
 
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 #include <future>
 #include <iostream>

@@ -1,6 +1,5 @@
 #include "runtime/cache/LkDataCache.h"
 
-#include "core/ModuleRegistry.h"
 #include "testing/Simulated.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
