@@ -75,7 +75,7 @@ inline std::string pngOf(const Bitmap& pixels) {
   return file;
 }
 
-inline std::string heicOf(const Bitmap& pixels, const std::string& exif = {}) {
+inline std::string heicOf(const Bitmap& pixels) {
   const auto [width, height] = pixels.size();
   heif_context* context = heif_context_alloc();
   heif_encoder* encoder = nullptr;
@@ -94,8 +94,6 @@ inline std::string heicOf(const Bitmap& pixels, const std::string& exif = {}) {
                   pixels.row(y) + ptrdiff_t{4} * x, isOpaque ? 3 : 4);
   heif_image_handle* handle = nullptr;
   heif_context_encode_image(context, image, encoder, nullptr, &handle);
-  if (!exif.empty())
-    heif_context_add_exif_metadata(context, handle, exif.data(), static_cast<int>(exif.size()));
   std::string file;
   heif_writer writer{1, [](heif_context*, const void* bytes, size_t size, void* target) {
                        static_cast<std::string*>(target)->append(static_cast<const char*>(bytes),

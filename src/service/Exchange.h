@@ -24,8 +24,7 @@ class Refusal final : public Error {
     tooManyUsers = 1014,
     shared = 1028,
     idTaken = 1029,
-    noAccess = 4300,
-    notPlayable = 4302
+    noAccess = 4300
   };
   explicit Refusal(int status, Code code = none, const std::string& description = "")
       : Error(description), status(status), code(code) {}

@@ -48,9 +48,9 @@ struct ServiceFixture : sim::Simulated {
              R"({"subtype":"jpeg","payload":{}})");
   }
   /// Returns a line for each document in the feed, such as "asset 100" or "album deleted 7".
-  std::vector<std::string> news(const std::string& since = "") {
+  std::vector<std::string> news() {
     std::vector<std::string> lines;
-    for (std::string next = kCatalog + "/updates?updated_since=" + since, last; next != last;) {
+    for (std::string next = kCatalog + "/updates?updated_since=", last; next != last;) {
       last = next;
       Table page = json(ann, next);
       for (const Value& entry : page["updates"].table().items()) {
