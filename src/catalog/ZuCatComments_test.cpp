@@ -45,7 +45,7 @@ TEST_F(ZuCatCommentsTest, BelongToTheCatalogOrToASharedAlbum) {
             "ZuCatalogService:addCommentP: The comment body must be a non-empty string");
   dataOf(ZuCatSharing::shareAlbumP(library(), album));
 
-  const std::string first(dataOf(addCommentP(library(), album, photo, "First")).text());
+  dataOf(addCommentP(library(), album, photo, "First"));
   world.runFor(1);
   dataOf(addCommentP(library(), album, photo, "Second"));
   Table comments = now(getCommentsOnAlbumAssetB(library(), album, photo))[0].table();

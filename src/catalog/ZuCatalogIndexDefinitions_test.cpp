@@ -84,7 +84,6 @@ TEST_F(ZuCatalogIndexDefinitionsTest, FindsTagsInFieldsAndTexts) {
 }
 
 TEST_F(ZuCatalogIndexDefinitionsTest, QueuesWhatHasToBeSent) {
-  const std::string kUnsent = ", _changeCounter = 7, _hasLocalOverlay = true";
   EXPECT_EQ(rowsOf("zuUploadStatus", "{ _docType = 'album', _docId = 'a', name = 'Norway' }"),
             "notUploaded|album|-|-|-|1|-|1");
   EXPECT_EQ(rowsOf("zuUploadStatus",

@@ -398,9 +398,7 @@ TEST_F(ZuCentralUploadTaskTest, SendsTheOriginalAlsoWithoutItsPictures) {
 }
 
 TEST_F(ZuCentralUploadTaskTest, MovesOriginalsToTheCaches) {
-  const auto& folders = phone->disk().folders().paths;
-  const std::string documents = folders.at("spindaraDocuments");
-  const std::string caches = folders.at("spindaraCaches");
+  const std::string caches = phone->disk().folders().paths.at("spindaraCaches");
   auto isPurgeable = [&](int number) {
     Table asset = document("asset", number);
     return AssetFields::original.isInCacheFolder.in(asset) == true;
