@@ -79,9 +79,6 @@ Value destinationOf(const Libraries& now) {
   const bool areKnown = now.owned.isTable() && now.shared.isTable();
   return areKnown || !now.chosen.isText() ? Value() : Table{{"id", now.chosen}};
 }
-Behavior<std::optional<Table>> destinationB(const Ref<ZuUser>& user) {
-  return combineB(&destinationOf, librariesOf(user));
-}
 
 /// Returns one text if the source's value is true, or else the other.
 Behavior<Text> eitherB(const Behavior<Value>& source, const Text& ifSet, const Text& ifNot) {
@@ -89,8 +86,9 @@ Behavior<Text> eitherB(const Behavior<Value>& source, const Text& ifSet, const T
 }
 /// Returns one text if a library is chosen for automatic import, or else the other.
 Behavior<Text> autoImportTextB(const Text& ifSet, const Text& ifNot) {
-  return ofCurrentUserB<Text>(
-      "", [=](ZuUser& user) { return eitherB(destinationB(Ref(&user)), ifSet, ifNot); });
+  return ofCurrentUserB<Text>("", [=](ZuUser& user) {
+    return eitherB(combineB(&destinationOf, librariesOf(Ref(&user))), ifSet, ifNot);
+  });
 }
 
 /// Returns the address of a page on the web site of the maker ("maker") or of the product
