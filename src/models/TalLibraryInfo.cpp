@@ -230,7 +230,8 @@ class Info final : public Closeable {
   }
 
   Promise<void> renameP(const std::string& text) {
-    if (LkStringUtils::trim(text).empty() || text == name_) {
+    const Value before = name_->valueNow();
+    if (LkStringUtils::trim(text).empty() || before == text) {
       TalLibraryInfo::reloadLists(*user_);
       return Outcome::data(true);
     }
@@ -240,8 +241,11 @@ class Info final : public Closeable {
                  "$$$/Sidebar/CatalogInfo/RenameCatalogErrorTitle=Could not rename library"),
              .message = fromZString(
                  "$$$/Sidebar/CatalogInfo/RenameCatalogErrorMessage=There was an error renaming the library ^1 to ^2. Please check your network connection and try again.",
-                 name_, text)}))
-        ->observeP([user = user_](const Outcome&) { TalLibraryInfo::reloadLists(*user); });
+                 before, text)}))
+        ->observeP([self = Ref(this), text](const Outcome& outcome) {
+          if (outcome.isData()) self->name_.set(text);
+          TalLibraryInfo::reloadLists(*self->user_);
+        });
   }
 
   void clearCache() {
@@ -258,7 +262,7 @@ class Info final : public Closeable {
                  "$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorTitle=Could not delete library"),
              .message = fromZString(
                  "$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorMessage=There was an error deleting the library: ^[^1^]. Please check your network connection and try again.",
-                 name_)}));
+                 name_->valueNow())}));
   }
 
   Promise<void> leaveP() {
@@ -324,7 +328,7 @@ class Info final : public Closeable {
 
   const Ref<ZuUser> user_;
   const Ref<Catalog> catalog_;
-  const std::string name_;  // that the library has when the screen opens
+  const Variable<std::string> name_;
   const Variable<Value> users_;  // false if the request has failed
   const Variable<bool> isRequested_{false};
   ActionSlot loading_;

@@ -40,9 +40,12 @@ TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
                                           testing::HasSubstr("e@example.com"),
                                           testing::Not(testing::HasSubstr("c@example.com"))));
 
-  send(info, "commit", {"Our Library"});
-  EXPECT_THAT(cloud.answer(ada.request("GET", "/v1.0/catalogs/" + catalogId)).body.view(),
-              testing::HasSubstr("\"Our Library\""));
+  for (const std::string name : {"Our Library", "Ada's Library"}) {
+    send(info, "commit", {name});
+    EXPECT_THAT(shown(info), testing::HasSubstr("\"" + name + "\""));
+    EXPECT_THAT(cloud.answer(ada.request("GET", "/v1.0/catalogs/" + catalogId)).body.view(),
+                testing::HasSubstr("\"" + name + "\""));
+  }
   cloud.kill();
   send(info, "onViewAppear");
   EXPECT_THAT(shown(info), testing::HasSubstr("Could not connect"));
