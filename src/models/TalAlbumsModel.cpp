@@ -41,14 +41,16 @@ ModelSource changeModel(const Running<>& change) {
 }
 
 /// Runs an operation that names an album. At its end, the model's value has `AlbumId`, or `Error`:
-/// "InvalidName", or "NameExists" for any other failure.
+/// "InvalidName", "NameExists" or a message for the user.
 template <class F>
 ModelSource nameOperation(const Value& name, F change) {
   const std::string trimmed = LkStringUtils::trim(name.textOrEmpty());
   if (trimmed.empty()) return LkReactive::constantB({Table{{"Error", "InvalidName"}}});
   return changeModel(change(trimmed)->mapP([](const Outcome& outcome) {
-    return Outcome::data(outcome.isData() ? Table{{"AlbumId", outcome[0]}}
-                                          : Table{{"Error", "NameExists"}});
+    if (outcome.isData()) return Outcome::data(Table{{"AlbumId", outcome[0]}});
+    const bool isTaken = outcome.message() == "NameExists";
+    return Outcome::data(
+        Table{{"Error", isTaken ? "NameExists" : PhotoChanges::saveError().message}});
   }));
 }
 

@@ -51,6 +51,12 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   EXPECT_THAT(shown(cell), testing::HasSubstr("photoCount = 1"));
   auto renamed = open(albums, "renameAlbum", {album, "  "});
   EXPECT_EQ(shown(renamed), "{Error = \"InvalidName\",}");
+  renamed->close();
+  device.disk().faults.room = 0;
+  renamed = open(albums, "renameAlbum", {album, "Sweden"});
+  EXPECT_THAT(shown(renamed),
+              testing::HasSubstr("make sure that this device has enough free space"));
+  device.disk().faults = {};
   auto settings = open(albums, "albumSharingViewModel", {album});
   auto rows = [&] {
     world.runFor(1);
