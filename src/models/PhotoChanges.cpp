@@ -43,15 +43,6 @@ void reportRefusal(size_t requested, const Outcome& outcome) {
        .message = refusalText(requested - refused, refused)});
 }
 
-Running<void> reportIfDeletedP(Catalog& catalog, std::string assetId) {
-  const Outcome photo = co_await settled(ZuCatPhotoInfo::photoInfoP(catalog, assetId));
-  if (photo.isData() && Document::isDeleted(photo[0].tableOrEmpty()))
-    TalErrors::post(
-        {.title = fromZString("$$$/Deleted/Title=Deleted"),
-         .message = fromZString(
-             "$$$/Deleted/Photo/Message=This photo was deleted, so it can't be changed any more.")});
-}
-
 }  // namespace
 
 Running<void> PhotoChanges::deleteP(Catalog& catalog, const Table& assetIds) {
@@ -70,6 +61,17 @@ PendingError PhotoChanges::saveError() {
 
 void PhotoChanges::reportIfUnsaved(const Outcome& outcome) {
   if (outcome.isError()) TalErrors::post(saveError());
+}
+
+Running<bool> PhotoChanges::reportIfDeletedP(Catalog& catalog, std::string assetId) {
+  const Outcome photo = co_await settled(ZuCatPhotoInfo::photoInfoP(catalog, assetId));
+  const bool isDeleted = photo.isData() && Document::isDeleted(photo[0].tableOrEmpty());
+  if (isDeleted)
+    TalErrors::post(
+        {.title = fromZString("$$$/Deleted/Title=Deleted"),
+         .message = fromZString(
+             "$$$/Deleted/Photo/Message=This photo was deleted, so it can't be changed any more.")});
+  co_return isDeleted;
 }
 
 std::function<void(const Outcome&)> PhotoChanges::reportIfLost(const Ref<Catalog>& catalog,

@@ -22,8 +22,11 @@ void addToggleFavoriteEvent(ModelMembers& model, const Ref<Catalog>& catalog,
 PendingError saveError();
 /// A callback for `observeP`, which posts `saveError` if the change has failed.
 void reportIfUnsaved(const Outcome& outcome);
-/// Returns such a callback for what somebody has written or made. It also tells the user if that is
-/// lost because the photo was deleted, perhaps on another device, while it was on the screen.
+/// Tells the user if the photo was deleted, perhaps on another device, while it was on the screen.
+/// Resolves with whether it was.
+Running<bool> reportIfDeletedP(Catalog& catalog, std::string assetId);
+/// Returns such a callback for what somebody has written or made. It also calls `reportIfDeletedP`,
+/// since that is lost with the photo.
 std::function<void(const Outcome&)> reportIfLost(const Ref<Catalog>& catalog,
                                                  const std::string& assetId);
 

@@ -156,6 +156,10 @@ TEST_F(TalLibraryServiceTest, SaysWhereAnOriginalStillIs) {
   world.runFor(5);
   EXPECT_EQ(others->valueB->errorNow(), "Could not save 1 photo because an error occurred.");
   others->close();
+  catalog->shared()->docStore().setServerValueP("asset", photo, {{"_deleted", true}});
+  copy = loupe->models.find("duplicateAsset")->second({});
+  EXPECT_EQ(outcomeOf(copy.promise), "error, noOriginal");
+  EXPECT_THAT(errors(), testing::HasSubstr("This photo was deleted"));
   loupe->close();
 }
 
