@@ -78,7 +78,7 @@ TEST_F(ZuCatCollectionsTest, GroupsByDaysAndEvents) {
   info = settled(ZuCatCollections::collectionInfoB(library(), "date", "date\t2013-02-07"));
   EXPECT_THAT(photosIn(info), ElementsAre(seventh));
 
-  outcomeOf(ZuCatEvents::renameEventP(library(), " A name ", Table::list({eighth, fifth})));
+  outcomeOf(ZuCatEvents::renameEventP(library(), " A\tname ", Table::list({eighth, fifth})));
   std::vector<std::string> events = collections("events");
   ASSERT_EQ(events.size(), 1);
   std::ranges::replace(events[0], '/', '\t');

@@ -69,8 +69,10 @@ Running<void> ZuCatEvents::attachEventToPhotosP(Catalog& catalog, const Table& p
                                                 std::string_view eventName) {
   if (eventName.empty())
     throw Error("ZuCatalogService:attachEventToPhotosP: eventName must be non-empty string");
+  std::string name = LkStringUtils::trim(eventName);
+  std::ranges::replace(name, '\t', ' ');  // the id of the event's track has tabs between its parts
   Table overlay;
-  AssetFields::eventName.set(overlay, LkStringUtils::trim(eventName));
+  AssetFields::eventName.set(overlay, name);
   return changeP(catalog, photoIds, overlay);
 }
 
