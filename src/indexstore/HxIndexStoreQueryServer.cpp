@@ -119,6 +119,8 @@ void HxIndexStoreQueryServer::run(Live& live) {
   } catch (const Error& error) {
     fault = error.message();
   }
+  // If the index is found damaged, the answers turn out of date at once, which may close this one.
+  if (answer->hasBeenOrWillBeClosed()) return;
   double end = HxTimer::now();
   double pause = rows ? live.runs > 0 ? kPauseFactor * (end - start) : 0 : kPause;
   live.pausedUntil = std::max(start + live.query.calm, end + pause);
