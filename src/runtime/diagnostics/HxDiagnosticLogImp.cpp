@@ -54,8 +54,11 @@ void addThread(Table stats) {
   if (!stats["peakSize"].isAbsent()) item += ", peak size = " + escaped("peakSize") + "K";
   if (stats["wallClockTime"].isNumber())
     item += formatText(", wall clock time = %.2f seconds", stats["wallClockTime"]);
-  Collection::current().threads.push_back(
-      {stats["threadName"].toText(), stats["currentSize"].number(), item + "</li>\n"});
+  const std::string name = stats["threadName"].toText();
+  auto& threads = Collection::current().threads;
+  // During an import, threads send their statistics several times.
+  std::erase_if(threads, [&](const ThreadStats& known) { return known.name == name; });
+  threads.push_back({name, stats["currentSize"].number(), item + "</li>\n"});
 }
 
 void addThreads() {

@@ -37,6 +37,7 @@ TEST_F(HxDiagnosticLogTest, GathersSectionsOfAllThreadsIntoAPage) {
   world.runFor(14);
   EXPECT_FALSE(page->isResolved());
   EXPECT_GT(steps.size(), 20);
+  HxDiagnosticLog::requestThreadStats();  // as a large import does every few seconds
   world.runFor(2);
   ASSERT_TRUE(page->isResolved());
   EXPECT_EQ(steps.back(), 1);
@@ -48,7 +49,9 @@ TEST_F(HxDiagnosticLogTest, GathersSectionsOfAllThreadsIntoAPage) {
   EXPECT_THAT(html, HasSubstr("<li>10: &lt;script&gt;</li>\n<li>alpha: <i>(empty table)</i></li>\n"
                               "<li><i>(ignored non-scalar keys)</i></li>"));
   EXPECT_THAT(html, HasSubstr("<a href=\"#100-b&quot;x\">&lt;Uploads&gt; \"now\"</a>"));
-  EXPECT_THAT(html, HasSubstr("<b>main</b>: GC size = "));
+  const size_t main = html.find("<b>main</b>: GC size = ");
+  EXPECT_NE(main, std::string::npos);
+  EXPECT_EQ(html.find("<b>main</b>", main + 1), std::string::npos) << "each thread is listed once";
   size_t platform = html.find("<h2>Platform Description");
   size_t first = html.find("<h2>First");
   size_t uploads = html.find("<h2>&lt;Uploads");
