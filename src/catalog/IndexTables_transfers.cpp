@@ -32,7 +32,7 @@ int uploadOrder(const Table& document, Text type, Text status) {
   const bool isShown = AssetFields::previewLink.href.in(document).has_value();
   // The deletion of a photo waits until its copies have the original.
   const bool isCopy = AssetFields::copyMasterFrom.in(document).has_value();
-  if (status == "deleted" || (isNotUploaded(status) && (isShown || isCopy))) return kChangeOrder;
+  if (status == "deleted" || isCopy || (isNotUploaded(status) && isShown)) return kChangeOrder;
   if (type == Document::kAsset && status == "notUploaded") return kAssetPreviewPixels;
   if (type == Document::kAsset && status == "notUploadedStage2-original") return kAssetFullPixels;
   return uploadOrderForDocType(type);

@@ -23,7 +23,7 @@ Promise<bool> processDeleteQueueP(Context context);
 // What `processUploadQueueP` uploads: conditions for the column `uploadOrder`, whose values are in
 // transfers/HxZuSyncConstants.h.
 
-/// Changes of photos that other people already see, and deletions.
+/// Changes and copies of photos that other people already see, and deletions.
 inline constexpr const char* kChanges = "uploadOrder == 0";
 /// Albums, then shares, then the fields of new photos.
 inline constexpr const char* kFields = "uploadOrder BETWEEN 1 AND 3";

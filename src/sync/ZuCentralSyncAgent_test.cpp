@@ -624,7 +624,8 @@ TEST_F(ZuCentralSyncAgentTest, DeletesACopiedPhotoWhileManyNewOnesAreSent) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
-  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 20});
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 10});
+  cloud.faults().add(refusal("PUT", "*/master", 503, "0", 2));
   for (int i = 0; i < 40; i++) tablet.import("2013-05-02T08:07:06");
   tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); });
   tablet.dataOf([&] { return ZuCatDeletion::deletePhotoP(*tablet.catalog, photo); });

@@ -13,7 +13,7 @@ constexpr bool isNotUploaded(std::string_view status) {
 
 // The order in which documents are sent: lower ones first.
 
-/// A change of a photo that other people already see on the service, or any deletion.
+/// A change or copy of a photo that other people already see on the service, or any deletion.
 constexpr int kChangeOrder = 0;
 constexpr int kDefaultOrder = 9999;
 constexpr int kAssetPreviewPixels = 10000;  ///< an asset with its renditions
