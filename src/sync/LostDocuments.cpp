@@ -4,6 +4,7 @@
 #include "docstore/SpecialKeys.h"
 #include "documents/AssetFields.h"
 #include "transfers/UploadSteps.h"
+#include "transfers/ZuCatalogUploadStatus.h"
 
 namespace talvo {
 
@@ -39,7 +40,9 @@ Promise<void> LostDocuments::sendAgainP(Context context, Table document) {
   if (isPhoto)
     co_await UploadSteps::sendMembershipsAgainP(context.download.docStore,
                                                 context.download.indexStore, id);
-  // Any edit of an album or share makes its upload step find out that the service has lost it.
+  // Any edit of an album or share makes its upload step find out that the service has lost it. One
+  // that still waits to be uploaded needs no other, which would end its pause (Postponed.h).
+  if (!isPhoto && ZuCatalogUploadStatus::calculateUploadStatus(document) != "uploaded") co_return;
   const char* field = type == Document::kSpace ? "private" : "name";
   const Table overlay = isPhoto ? newPhoto(document) : Table{{field, document[field]}};
   co_await context.download.docStore->editP(type, id, overlay);

@@ -384,6 +384,23 @@ TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsRefusedDeletionsAndPlacesInAlbums) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsALostAlbumThatTheServiceRefuses) {
+  std::string album;
+  setBackAfter([&] {
+    album = createAlbum("Norway");
+    phone.dataOf([&] { return ZuCatSharing::shareAlbumP(*phone.catalog, album); });
+  });
+  const int fault = cloud.faults().add(refusal("PUT", "*/albums/*", 400, "1005", 1'000'000));
+  phone.dataOf([&] { return ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Sweden"); });
+  settle(3600);
+  requests.clear();
+  settle(3600);
+  EXPECT_LT(requestsWith("PUT").size(), 100);
+  cloud.faults().remove(fault);
+  settle(700);
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
 TEST_F(ZuCentralSyncAgentTest, SoonRepeatsWhatIsRefusedAgainAfterHoursWithoutANetwork) {
   const std::string album = createAlbum("Norway");
   settle();
