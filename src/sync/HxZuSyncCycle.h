@@ -39,7 +39,8 @@
 // A change that can't be uploaded is postponed (Postponed.h), and the others continue without it.
 // Once nothing else is left to do, the cycle ends with the latest postponed change's error. An
 // upload counts as progress if the document on this device has changed, apart from notes about
-// failed attempts, whatever the service answered.
+// failed attempts, whatever the service answered. So does the first refusal of a document, since
+// the service may accept the next ones.
 //
 // The app can be killed at any moment. All that the sync has to remember is in the catalog's store
 // on the disk (docstore/overlay/ZuDocStoreImp.h): the position in the list of changes in its local

@@ -29,8 +29,7 @@ inline constexpr const char* kChanges = "uploadOrder == 0";
 inline constexpr const char* kFields = "uploadOrder BETWEEN 1 AND 3";
 /// Comments, then renditions, then originals.
 inline constexpr const char* kEverythingElse = "uploadOrder > 3";
-/// Uploads up to four documents that have the same upload order. If the service refuses all of
-/// them, continues with the next ones.
+/// Uploads up to four documents that have the same upload order.
 Promise<bool> processUploadQueueP(Context context, const char* condition);
 
 // Both of these upload up to 50 memberships.

@@ -49,11 +49,8 @@ class UploadPass final : public Object {
         concurrency);
     concurrency = timeouts_ > 0 ? std::max(1, count - timeouts_)
                                 : std::min(Concurrency::kMost, concurrency + 1);
-    areAllNewlyRefused = newlyRefused_ == count;
   }
   bool madeProgress = false;
-  /// Whether all documents were refused, and none of them had been postponed before.
-  bool areAllNewlyRefused = false;
 
  private:
   struct Upload final : Object {
@@ -217,13 +214,12 @@ class UploadPass final : public Object {
     const bool isNew =
         context_.state->postponed.add(upload->id, Document::changeCounter.in(after).value_or(0),
                                       kUploadsFailed, upload->isLasting);
-    newlyRefused_ += isNew && upload->isRefused;
+    madeProgress = madeProgress || (isNew && upload->isRefused);
   }
 
   const Context context_;
   const Ref<ErrorCapture> capture_;
   int timeouts_ = 0;
-  int newlyRefused_ = 0;
 };
 
 }  // namespace
@@ -239,15 +235,12 @@ constexpr const char* kNextToSend = R"(
     ORDER BY uploadOrder, uploadWave, zuUploadStatus, captureDate DESC, validRev LIMIT 4)";
 
 Promise<bool> UploadQueues::processUploadQueueP(Context context, const char* condition) {
-  for (;;) {
-    const Rows rows = co_await rowsP(context, formatText(kNextToSend, kIsNotOfOthers, condition),
-                                     {context.download.zuUser->id()});
-    if (rows.empty()) co_return false;
-    auto pass = make<UploadPass>(context);
-    co_await pass->runP(rows);
-    // If the service refuses all of them, it may still accept the next ones.
-    if (pass->madeProgress || !pass->areAllNewlyRefused) co_return pass->madeProgress;
-  }
+  const Rows rows = co_await rowsP(context, formatText(kNextToSend, kIsNotOfOthers, condition),
+                                   {context.download.zuUser->id()});
+  if (rows.empty()) co_return false;
+  auto pass = make<UploadPass>(context);
+  co_await pass->runP(rows);
+  co_return pass->madeProgress;
 }
 
 }  // namespace talvo

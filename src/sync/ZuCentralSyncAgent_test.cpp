@@ -336,10 +336,14 @@ TEST_F(ZuCentralSyncAgentTest, ReceivesChangesWhileManyPhotosAreSlowlyRefused) {
   fault.delay = 30;
   cloud.faults().add(fault);
   for (int i = 0; i < 100; i++) phone.import("2012-05-02T08:07:06");
-  settle(3600);
-  tablet.dataOf([&] { return ZuCatAlbums::createAlbumP(*tablet.catalog, "Norway"); });
-  settle(120);
-  EXPECT_THAT(phone.column("SELECT name FROM albums"), ElementsAre("Norway"));
+  // While each photo is tried for the first time, and later.
+  for (const char* name : {"Norway", "Oslo"}) {
+    settle(100);
+    tablet.dataOf([&] { return ZuCatAlbums::createAlbumP(*tablet.catalog, name); });
+    settle(100);
+    EXPECT_THAT(phone.column("SELECT name FROM albums"), testing::Contains(name));
+    settle(3600);
+  }
 }
 
 TEST_F(ZuCentralSyncAgentTest, SeldomSendsPicturesThatTheServiceFailsToStore) {
