@@ -92,8 +92,9 @@ struct State final : Object {
   };
   /// The reports of the documents whose latest upload failed, by document id.
   std::map<std::string, Report, std::less<>> reports;
-  /// The latest cycle that found nothing to do has seen all documents with a lower change counter
-  /// than this, and those that it has changed itself.
+  /// An edit with a lower change counter than this starts no cycle: the latest cycle that found
+  /// nothing to do has seen it. If it was made just before the end of that cycle, it waits for the
+  /// next one.
   int64_t seenUpTo = 0;
   /// Whether this cycle's download found no further changes on the service.
   bool hasAllUpdates = false;
