@@ -666,6 +666,23 @@ TEST_F(ZuCentralSyncAgentTest, SendsANewAlbumWhileManyOldPhotosAreEdited) {
   EXPECT_TRUE(isOnService(album));
 }
 
+TEST_F(ZuCentralSyncAgentTest, EndsASharingWhileManyOldPhotosAreEdited) {
+  std::vector<std::string> photos;
+  for (int i = 0; i < 40; i++) photos.push_back(phone.import("2013-05-02T08:07:06"));
+  settle();
+  cloud.faults().add(refusal("PUT", "*/spaces/*", 404, "1000", 1));  // as for a new photo
+  const std::string space =
+      phone.dataOf([&] { return ZuCatSharing::shareAssetP(*phone.catalog, photos[0]); }).toText();
+  settle();
+  ASSERT_TRUE(isOnService(space));
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 20});
+  for (const std::string& photo : photos)
+    phone.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  phone.dataOf([&] { return ZuCatSharing::unshareAssetP(*phone.catalog, photos[0]); });
+  settle(60);
+  EXPECT_FALSE(isOnService(space));
+}
+
 TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");
