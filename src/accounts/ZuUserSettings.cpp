@@ -5,6 +5,7 @@
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
 #include "documents/UserFields.h"
+#include "kernel/NyUri.h"
 #include "reactive/ChangeQueue.h"
 #include "reactive/SharedBehavior.h"
 #include "util/LkDate.h"
@@ -80,7 +81,9 @@ Promise<void> removeRegistrationP(ZuUser& user) {
   if (!address.isText()) co_return;
   HttpOptions options = jsonOptions("DELETE");
   options.returnHttpErrorsAsData = true;
-  const ServiceAnswer answer = co_await settled(user.getP(address.text(), options));
+  // The service may have moved since.
+  const std::string url = ZuCatalogUrls::baseServerUrl() + NyUri(address.text()).rawPath;
+  const ServiceAnswer answer = co_await settled(user.getP(url, options));
   if (answer.isDeleted())
     co_return co_await editUserP(
         user, {{"_localOnly", Table{{kRegistration, Table{{"_delete", true}}}}}});

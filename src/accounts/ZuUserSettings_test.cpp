@@ -116,6 +116,19 @@ TEST_F(ZuUserSettingsTest, LeaveNoRegistrationForPushMessages) {
   EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
   EXPECT_EQ(registrations(), 0);
 
+  // The service has moved since.
+  outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "token"));
+  int deletions = 0;
+  device.serve("https://api.example", [&](const HttpRequest& request) {
+    const HttpResponse answer = cloud.answer(request);
+    deletions += request.method == "DELETE" && answer.status == 204;
+    return answer;
+  });
+  LkPrefs::set("zuServerOverrideUrl", "https://api.example");
+  EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
+  EXPECT_EQ(deletions, 1);
+  LkPrefs::set("zuServerOverrideUrl", {});
+
   // The device learns only now that the user's tokens are invalid.
   outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "token"));
   world.runFor(90'000);
