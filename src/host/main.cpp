@@ -1,6 +1,5 @@
 // The program `talvo`: runs scripts, or lets a person use the running app at a prompt.
 
-
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
