@@ -47,10 +47,24 @@ Promise<Table> deletablePhotoP(Catalog& catalog, std::string photoId) {
   co_return photo;
 }
 
+/// Returns the edit that removes the paths of a deleted photo's files from its document. It changes
+/// nothing if the original was moved meanwhile, since it had just been uploaded.
+Table removalOfPaths(const Table& photo) {
+  using namespace AssetFields;
+  Table overlay;
+  originalFilePath.remove(overlay);
+  latestOriginalFilePath.remove(overlay);
+  proxyFilePath.remove(overlay);
+  Table edit = CatalogDocuments::editOf(Document::kAsset, Document::idOf(photo), overlay);
+  edit.set("onlyWhile",
+           Table{{"field", originalFilePath.path()}, {"value", originalFilePath.in(photo)}});
+  return edit;
+}
+
 /// Deletes photos together, because each write waits for the disk.
 Promise<void> deleteP(Catalog& catalog, Table photos) {
   if (photos.empty()) co_return;
-  Table ids;
+  Table ids, removals;
   for (const Value& photo : photos.items()) ids.append(Document::idOf(photo.table()));
   LkLogging::log("ZuCatalogService :: deletePhoto").debug("Deleting original for %s", ids);
   // The documents are changed before the files are deleted, so that every photo in the catalog
@@ -60,12 +74,9 @@ Promise<void> deleteP(Catalog& catalog, Table photos) {
   for (const Value& photo : photos.items()) {
     ZuCatalogUploadStatus::discardFiles(photo.table());
     co_await deleteCommentsP(catalog, std::string(Document::idOf(photo.table())));
+    removals.append(removalOfPaths(photo.table()));
   }
-  Table withoutPaths;
-  AssetFields::originalFilePath.remove(withoutPaths);
-  AssetFields::latestOriginalFilePath.remove(withoutPaths);
-  AssetFields::proxyFilePath.remove(withoutPaths);
-  (void)co_await settled(CatalogDocuments::editPhotosP(catalog, ids, withoutPaths));
+  (void)co_await settled(catalog.docStore().applyOverlaysP(removals));
 }
 
 /// Resolves with whether the user has imported any of the photos, or "maybe" if none of the first

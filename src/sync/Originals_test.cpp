@@ -250,6 +250,15 @@ TEST_F(OriginalsTest, GoWithTheirPhotosWheneverTheAppIsKilled) {
   EXPECT_THAT(originalsOnPhone(), testing::IsEmpty());
 }
 
+TEST_F(OriginalsTest, GoWithPhotosThatAreDeletedWhenTheyHaveJustBeenSent) {
+  for (int steps = 0; steps < 25; steps++) {
+    importAndSend(steps, steps);
+    phone.outcomeOf([&] { return ZuCatDeletion::deletePhotoP(*phone.catalog, photo); });
+    settle();
+    ASSERT_THAT(originalsOnPhone(), testing::IsEmpty()) << steps;
+  }
+}
+
 TEST_F(OriginalsTest, StayWhenTheUserHasCopiedTheAppsFolderFromAnotherPlace) {
   phone.process->reachability().set("unreachable");
   import();
