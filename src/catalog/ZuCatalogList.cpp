@@ -16,6 +16,7 @@
 #include "documents/UserFields.h"
 #include "net/HxURI.h"
 #include "platform/HxPlatformInfo.h"
+#include "runtime/HxCapabilities.h"
 #include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"
@@ -144,9 +145,11 @@ Promise<void> storeInCatalogP(ZuUser& user, std::string id, Table catalog) {
 /// document if that has nothing newer.
 Promise<void> storeCatalogP(ZuUser& user, std::string id, Table catalog) {
   const auto [known, overlay] = co_await user.documents().docValueOnceP(Document::kCatalog, id);
-  if (deepEquals(contentOf(known), catalog)) co_return;
+  const bool isKnown = deepEquals(contentOf(known), catalog);
+  // With the slot store, the catalog's list of users comes only from here, and may have changed.
+  if (isKnown && !HxCapabilities::getCapability("ZuDocStore.disable")) co_return;
   (void)co_await settled(storeInCatalogP(user, id, catalog));
-  co_await user.documents().setServerValueP(Document::kCatalog, id, catalog);
+  if (!isKnown) co_await user.documents().setServerValueP(Document::kCatalog, id, catalog);
 }
 
 /// Stores a list in the user's document, unless it is there already.
@@ -173,7 +176,9 @@ Promise<bool> isIdOfUserP(ZuUser& user, std::string catalogId) {
   const BrieflyOpened documents(catalogId);
   const auto [profile, changes] =
       co_await documents.store->docValueOnceP(UserFields::kType, catalogId);
-  co_return Document::changeCounter.in(profile.tableOrEmpty()).has_value();
+  // The slot store returns the document with this id whatever its type.
+  const Table found = profile.tableOrEmpty();
+  co_return Document::changeCounter.in(found) && Document::typeOf(found) == UserFields::kType;
 }
 
 Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {

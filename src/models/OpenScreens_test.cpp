@@ -300,5 +300,24 @@ TEST_F(SlotStoreScreensTest, ShowWhatTheLibraryIsCalled) {
   phone.library.shows("catalogName = Our Library");
 }
 
+TEST_F(SlotStoreScreensTest, OpenTheLibraryToAnotherUserOfTheDeviceOnlyWhileInvited) {
+  const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
+  auto isRefusedTo = [&](const cloud::User& next) {
+    phone.device.handTo(next);
+    phone.startAnew();
+    settle();
+    return phone.library.text().find("noAccess") != std::string::npos;
+  };
+  EXPECT_FALSE(isRefusedTo(ann));
+  for (const char* invitation : {"the first", "the second"}) {
+    letIn(ben, "ben@example.com");
+    EXPECT_FALSE(isRefusedTo(ben)) << invitation;
+    cloud.answer(ann.request("POST", "/v1.0/catalogs/" + catalogId,
+                             R"({"users":["-mailto:ben@example.com"]})"));
+    EXPECT_FALSE(isRefusedTo(ann)) << invitation;
+    EXPECT_TRUE(isRefusedTo(ben)) << invitation;
+  }
+}
+
 }  // namespace
 }  // namespace talvo
