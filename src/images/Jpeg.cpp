@@ -146,8 +146,10 @@ std::string write(const uint8_t* rows, Size size, int quality, Size reference) {
   if (reference != Size{})
     comment = std::string(kReference) + std::to_string(reference.width) + " x " +
               std::to_string(reference.height);
-  unsigned char* buffer = nullptr;
-  unsigned long length = 0;
+  // libjpeg allocates a larger buffer if it needs one.
+  unsigned char first[16 << 10];
+  unsigned char* buffer = first;
+  unsigned long length = sizeof first;
   Session<jpeg_compress_struct> writer;
   writer.run([&] {
     jpeg_create_compress(&writer);
@@ -169,8 +171,8 @@ std::string write(const uint8_t* rows, Size size, int quality, Size reference) {
     }
     jpeg_finish_compress(&writer);
   });
-  // The buffer is only freed after a success: if memory has run out, libjpeg has done it already.
-  const std::unique_ptr<unsigned char, void (*)(void*)> owned(buffer, std::free);
+  const std::unique_ptr<unsigned char, void (*)(void*)> owned(buffer == first ? nullptr : buffer,
+                                                              std::free);
   return {reinterpret_cast<const char*>(buffer), length};
 }
 

@@ -70,6 +70,10 @@ TEST(PictureDeathTest, AJpegThatMemoryIsTooSmallForIsAnError) {
 }
 #endif
 
+TEST(PictureTest, OneThatIsTooWideForAJpegIsAnError) {
+  EXPECT_THAT(errorOf([] { Jpeg::encode(Bitmap({65'501, 1}), 90); }), HasSubstr("dimension"));
+}
+
 TEST(PictureTest, KnowsTheFormatByTheBytes) {
   const struct {
     const char* contentType;
