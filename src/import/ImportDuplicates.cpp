@@ -16,18 +16,24 @@ Promise<Value, Value> ImportDuplicates::findP(Catalog& catalog, const ImportItem
 
 Promise<bool> ImportDuplicates::secureOriginalP(Catalog& catalog, std::string assetId) {
   const Ref<DocumentStore> documents(&catalog.docStore());
-  const Table asset = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
-  const bool isCached = AssetFields::original.isInCacheFolder.in(asset) == true;
-  if (!Document::changeCounter.in(asset) || (!isCached && existingFileOf(asset, kBaseOriginal)))
-    co_return true;
-  if (!AssetPicture::isOriginalLostThere(asset) &&
-      co_await isOnServiceNowP(Ref(&catalog.zuUser()), documents, asset, &kBaseOriginal))
-    co_return true;
-  // The file may have been moved after its path was read.
-  const Table now = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
-  if (!existingFileOf(now, kBaseOriginal)) co_return false;
-  co_await moveOriginalP(documents, catalog.indexStore(), now, kBaseOriginal,
-                         OriginalsPlace::documents);
+  Table asset = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
+  if (!Document::changeCounter.in(asset)) co_return false;
+  // If the next sync reports that another device deleted the photo before this time, or a moment
+  // later, the original is kept as a new photo.
+  Table overlay;
+  AssetFields::importedAgain.set(overlay, LkDate::timeInIso8601Format());
+  co_await documents->editP(Document::kAsset, assetId, overlay);
+  if (!existingFileOf(asset, kBaseOriginal)) {
+    if (!AssetPicture::isOriginalLostThere(asset) &&
+        co_await isOnServiceNowP(Ref(&catalog.zuUser()), documents, asset, &kBaseOriginal))
+      co_return true;
+    // The file may have been moved after its path was read.
+    asset = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
+    if (!existingFileOf(asset, kBaseOriginal)) co_return false;
+  }
+  if (AssetFields::original.isInCacheFolder.in(asset) == true)
+    co_await moveOriginalP(documents, catalog.indexStore(), asset, kBaseOriginal,
+                           OriginalsPlace::documents);
   co_return true;
 }
 
@@ -36,17 +42,11 @@ Promise<void> ImportDuplicates::restoreOrDiscardP(Catalog& catalog, ImportItem i
                                                   bool isOriginalLost) {
   // After an import, users may delete their own copy, so the catalog must have the original. (A
   // phone's library keeps its copy.)
-  if (isOriginalLost || (!item.isAutoImported && !co_await secureOriginalP(catalog, assetId))) {
+  const bool isSecure = item.isAutoImported || co_await secureOriginalP(catalog, assetId);
+  if (isOriginalLost || !isSecure) {
     co_await ZuCatImport::restoreOriginalP(catalog, assetId, photo);
   } else if (!photo.alreadyCopiedPath.empty()) {
     (void)LkFileUtils::remove(photo.alreadyCopiedPath);
-  }
-  if (!item.isAutoImported) {
-    // If the next sync reports that another device deleted the photo before this time, or a moment
-    // later, the original is kept as a new photo.
-    Table overlay;
-    AssetFields::importedAgain.set(overlay, LkDate::timeInIso8601Format());
-    co_await catalog.docStore().editP(Document::kAsset, assetId, overlay);
   }
   // The next automatic import can skip this item.
   if (item.isAutoImported && !isOriginalLost)

@@ -14,10 +14,11 @@ namespace talvo::ImportDuplicates {
 /// deleted since. It then resolves with the id of a log entry, not of an asset.
 Promise<Value, Value> findP(Catalog& catalog, const ImportItem& item, std::string_view sha256);
 
-/// Makes sure that the asset's original can't get lost. Resolves with false if this device doesn't
-/// have it and the service doesn't confirm that it has it: then it has to be restored. The system
-/// may delete an original among the caches at any time. Unless the service has it, it is moved to
-/// the documents folder. Resolves with true if there is no such asset.
+/// Makes sure that the asset's original can't get lost, also if another device has deleted the
+/// asset. Resolves with false if this device doesn't have the original and the service doesn't
+/// confirm that it has it, or if there is no such asset: then it has to be restored. The system may
+/// delete an original among the caches at any time, so it is moved to the documents folder. It may
+/// return once the service has confirmed that it has it (media/PurgeableFiles.h).
 Promise<bool> secureOriginalP(Catalog& catalog, std::string assetId);
 
 /// Handles an item that the catalog already has. `assetId` and `isOriginalLost` are the result of

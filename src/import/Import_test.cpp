@@ -697,26 +697,41 @@ TEST_F(ImportBesidePurge, ADuplicateBringsNoSecondFileWhileTheOriginalIsMoved) {
 
 TEST_F(ImportBesidePurge, AnOriginalThatIsImportedAgainOfflineLeavesTheCaches) {
   ImportModules::addTo(device.process().modules());
-  const std::string path = device.disk().root() + "/photo.jpg";
-  EXPECT_TRUE(LkFileUtils::replaceFile(path, jpeg(400, 300)).isData());
-  auto worker = make<HxWorkerThread>(kWorker);
-  auto import = [&] {
-    return outcomeOf(worker->requestP(importFile(catalogId, ada.id, path, {}, {})));
-  };
-  import();
-  const std::string id = rowsOf("SELECT docId FROM importSource");
-  link(id, "/rels/master", "/photo.jpg", contentsOf(path));
+  const std::string card = device.disk().root() + "/card";
+  EXPECT_TRUE(LkFileUtils::mkdir(card).isData());
+  device.process().provide(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
   ZuCatCache::setPurgeEnabled(library(), true);
-  world.runFor(100);
-  EXPECT_EQ(filesIn(library().originalsFolderCaches()).size(), 1);
+  auto worker = make<HxWorkerThread>(kWorker);
+  size_t photos = 0;
+  for (const bool isPicked : {false, true}) {  // in the phone's photo library
+    const std::string path = card + "/" + std::to_string(photos++) + ".jpg";
+    const std::string bytes = jpeg(400, 300 + static_cast<int>(photos));
+    EXPECT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
+    auto import = [&] {
+      const Table urls = Table::list({LkAssetsLibraryImportService::urlOf(path)});
+      outcomeOf(isPicked ? worker->requestP(importAssets(catalogId, ada.id, urls, {}, {}))
+                         : worker->requestP(importFile(catalogId, ada.id, path, {}, {})));
+    };
+    import();
+    const std::string digest = HxDigest::digest(bytes, "SHA256").hex;
+    link(rowsOf("SELECT docId FROM importSource WHERE sha256 == '" + digest + "'"), "/rels/master",
+         "/" + digest, bytes);
+    world.runFor(100);
+    EXPECT_EQ(filesIn(library().originalsFolderCaches()).size(), photos);
 
-  // Another device may have deleted the photo. Until the service is asked, this may be the only
-  // copy, and the system may delete what is among the caches.
-  host.kill();
-  import();
-  world.runFor(100);
-  EXPECT_THAT(filesIn(library().originalsFolderCaches()), testing::IsEmpty());
-  EXPECT_EQ(filesIn(library().originalsFolderDocuments()).size(), 1);
+    // Another device may have deleted the photo. Until the service is asked, this may be the only
+    // copy, and the system may delete what is among the caches.
+    world.network().fate = [](const HttpRequest&) { return sim::Network::Fate::answerLost; };
+    const double start = world.now();
+    import();
+    EXPECT_LT(world.now() - start, 5) << "the next photos would have to wait";
+    world.runFor(200);
+    EXPECT_EQ(filesIn(library().originalsFolderCaches()).size(), photos - 1);
+    EXPECT_EQ(filesIn(library().originalsFolderDocuments()).size(), 1);
+    world.network().fate = nullptr;
+    world.runFor(200);
+    EXPECT_EQ(filesIn(library().originalsFolderCaches()).size(), photos) << "it is safe again";
+  }
   worker->close();
 }
 
