@@ -376,6 +376,21 @@ TEST_F(ImportTest, GivesAPhotoFromAPhonesLibraryItsLostOriginalBack) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, TellsThatTheDiskIsFullAlsoOfAPhotoThatItHas) {
+  beAPhone();
+  const Table urls = Table::list({LkAssetsLibraryImportService::urlOf(put("a.png", picture(41)))});
+  auto importIt = [&] {
+    posts.clear();
+    outcomeOf(worker->requestP(importAssets(catalogId, ada.id, urls, {}, {})));
+    world.runFor(1);
+  };
+  importIt();
+  device.disk().faults = {.room = 100};
+  importIt();
+  EXPECT_THAT(posts, testing::Contains(testing::StartsWith("failedLowDiskSpace")));
+  device.disk().faults = {};
+}
+
 TEST_F(ImportTest, APhotoThatHasLostItsFileDoesntGetThatOfAnother) {
   put("photo.png", picture(41));
   importCard();
