@@ -214,6 +214,20 @@ TEST_F(HxZuPurgeAgentTest, AnOriginalStaysThatTheServiceHasLostMeanwhile) {
   EXPECT_THAT(originalsInCaches(), ElementsAre(only));
 }
 
+TEST_F(HxZuPurgeAgentTest, AnOriginalStaysThatTheServiceLosesWhileItIsAskedAboutAnother) {
+  for (const char* name : {"lost", "without an answer"}) addOriginal(name, 1, 1);
+  world.network().fate = [](const HttpRequest& request) {
+    using Fate = sim::Network::Fate;
+    return request.url.ends_with("answer") ? Fate::answerLost : Fate::arrives;
+  };
+  purgeAll();
+  EXPECT_TRUE(world.runUntil([&] { return !requests.empty(); }));
+  world.runFor(1);
+  files.erase("/lost");
+  world.runFor(100);
+  EXPECT_THAT(originalsInCaches(), testing::UnorderedElementsAre("lost", "without an answer"));
+}
+
 TEST_F(HxZuPurgeAgentTest, AnOriginalStaysOfWhichTheServiceHasOnlyAPart) {
   addOriginal("whole", 1, 1);
   addOriginal("cut off", 1, 1);

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "accounts/ZuAccountService.h"
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "media/HxZuPurgeSettings.h"
 #include "runtime/cache/LkDataCache.h"
@@ -107,6 +108,7 @@ Promise<void> PurgeableFiles::confirmP(Rows victims) {
   for (auto [photoId, renditionName, path, size] : victims.as<Text, Text, Text, double>())
     if (originalKind(renditionName))
       originals.append(Table{{"photoId", photoId}, {"kind", renditionName}, {"path", path}});
+  confirmedAt_ = HxTimer::now();
   co_await LkPromises::allP([this](const Table& original) { return confirmOriginalP(original); },
                             originals, kMostRequests);
 }
@@ -127,11 +129,16 @@ Promise<bool> PurgeableFiles::isConfirmedP(Table photo, const OriginalKind* orig
 }
 
 Promise<std::optional<int64_t>> PurgeableFiles::purgeVictimsP(Rows victims, double spaceNeeded) {
+  constexpr double kRecently = 5;  // seconds
   // A file that can't be deleted doesn't keep the others from being deleted.
   size_t failures = 0;
   int64_t tried = 0;
   for (auto [photoId, renditionName, key, size] : victims.as<Text, Text, Text, double>()) {
     if (spaceNeeded <= 0) break;
+    // If others took long, the service may have lost this one meanwhile.
+    if (HxTimer::now() - confirmedAt_ > kRecently && confirmed_.erase(std::string(key)) > 0)
+      co_await confirmOriginalP(
+          Table{{"photoId", photoId}, {"kind", renditionName}, {"path", key}});
     std::shared_ptr<void> claim;
     if (originalKind(renditionName) && !(claim = FileLocks::current().claim(std::string(key)))) {
       lockLog().warn("Not purging %s for photo %s (path %s) due to file lock", renditionName,

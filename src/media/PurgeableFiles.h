@@ -50,6 +50,7 @@ class PurgeableFiles final : public Object {
   const Ref<LkDataCache> cache_;
   // Paths of the originals that the service has confirmed during this call of `purgeP`.
   std::set<std::string> confirmed_;
+  double confirmedAt_ = 0;  // when the first of them was asked for
   // Ids of photos whose files couldn't be deleted or moved. They are tried again after all others.
   Table stuck_;
   Table unmovable_;
