@@ -51,6 +51,15 @@ Table ownerSection(const Value& name, const Value& email) {
                  {Table{{"title", name}, {"subtitle", email}}});
 }
 
+/// Returns a callback for `observeP`, which tells the user that something has failed. Whoever has
+/// signed in on this device since isn't told: the error names a library of the user before.
+auto tellOnError(const Ref<ZuUser>& user, const PendingError& error) {
+  return [=, id = user->id()](const Outcome& outcome) {
+    if (outcome.isError() && ZuAccountService::getCurrentUserId().value_or(id) == id)
+      TalErrors::post(error);
+  };
+}
+
 // The section with the library's users.
 
 /// Sorts users by name. Users without a name come last, sorted by e-mail address.
@@ -236,7 +245,8 @@ class Info final : public Closeable {
       return Outcome::data(true);
     }
     return ZuCatUsers::renameCatalogP(*catalog_, text)
-        ->observeP(TalErrors::postOnError(
+        ->observeP(tellOnError(
+            user_,
             {.title = fromZString(
                  "$$$/Sidebar/CatalogInfo/RenameCatalogErrorTitle=Could not rename library"),
              .message = fromZString(
@@ -257,7 +267,8 @@ class Info final : public Closeable {
 
   Promise<void> deleteP() {
     return ZuCatalogList::deleteCatalogP(*user_, catalog_->getCatalogId())
-        ->observeP(TalErrors::postOnError(
+        ->observeP(tellOnError(
+            user_,
             {.title = fromZString(
                  "$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorTitle=Could not delete library"),
              .message = fromZString(
@@ -350,18 +361,17 @@ Table invitedRows(const Table& emails) {
 /// Resolves with the id of the new library. If something fails, the user is told.
 AnyPromise createP(const Ref<ZuUser>& user, const ZuCatalogList::NewCatalog& library) {
   return ZuCatalogList::createCatalogP(*user, library)
-      ->observeP([user, name = library.name](const Outcome& outcome) {
-        if (outcome.isData()) {
-          if (outcome[1] == false) TalErrors::post(collaboratorsError());
-          return TalLibraryInfo::reloadLists(*user);
-        }
-        if (!outcome.isError()) return;
-        TalErrors::post(
-            {.title = fromZString("$$$/Sidebar/CreateCatalog/ErrorTitle=Could not create library"),
-             .message = fromZString(
-                 "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the library ^[^1^]. Please check your network connection and try again.",
-                 name)});
+      ->observeP([user](const Outcome& outcome) {
+        if (!outcome.isData()) return;
+        if (outcome[1] == false) TalErrors::post(collaboratorsError());
+        TalLibraryInfo::reloadLists(*user);
       })
+      ->observeP(tellOnError(
+          user,
+          {.title = fromZString("$$$/Sidebar/CreateCatalog/ErrorTitle=Could not create library"),
+           .message = fromZString(
+               "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the library ^[^1^]. Please check your network connection and try again.",
+               library.name)}))
       ->mapDataP([](Value id) { return id; })
       ->runUntilDoneP();
 }

@@ -55,6 +55,24 @@ TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
   info->close();
 }
 
+TEST_F(TalLibraryInfoTest, TellsTheNextUserNoNamesOfLibraries) {
+  const cloud::User ben = cloud.signUp("ben@example.com");
+  auto info = TalLibraryInfo::catalogInfoModel(catalogId, "Ada's Library");
+  for (const bool isBenHere : {false, true}) {
+    cloud.faults().add({.method = "POST",
+                        .times = 1,
+                        .answer = HttpResponse{.status = 500, .body = std::string()},
+                        .delay = 5});
+    info->events.find("commit")->second(Values{"Divorce"})->runUntilDone();
+    world.runFor(1);
+    if (isBenHere) signIn(cloud, ben);
+    world.runFor(10);
+    EXPECT_EQ(errors().find("Divorce") == std::string::npos, isBenHere);
+    TalErrors::removeAll();
+  }
+  info->close();
+}
+
 TEST_F(TalLibraryInfoTest, OffersToLeaveOrDeleteOnlyOnceTheOwnerIsKnown) {
   cloud::User ben = cloud.signUp("ben@example.com");
   for (const auto& [owner, offered] :
