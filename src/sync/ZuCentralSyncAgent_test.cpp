@@ -8,6 +8,7 @@
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatErrors.h"
+#include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/LkTableUtils.h"
@@ -152,6 +153,7 @@ TEST_F(ZuCentralSyncAgentTest, SendsAPhotoAnewThatTheServiceHasLost) {
     phone.dataOf([&] {
       return ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, norway, Table::list({photo}));
     });
+    phone.dataOf([&] { return ZuCatFavorites::setMyFavoriteP(*phone.catalog, photo, true); });
   });
   ASSERT_FALSE(isOnService(photo));
   tablet.outcomeOf(

@@ -36,8 +36,11 @@ const char* methodFor(const Table& document) {
   return Document::created.in(document) ? "POST" : "PUT";
 }
 
+// Photos that somebody likes are in that user's album of favourites, too. Those rows have no
+// document of their own.
 constexpr const char* kMembershipsOf = R"(
-    SELECT docId, albumId, assetId FROM album_asset WHERE albumId == ?1 OR assetId == ?1)";
+    SELECT docId, albumId, assetId FROM album_asset
+    WHERE ( albumId == ?1 OR assetId == ?1 ) AND docId != assetId)";
 constexpr const char* kSpacesOf = R"(
     SELECT spaceId FROM space_album WHERE albumId == ?1
     UNION SELECT spaceId FROM space_asset WHERE assetId == ?1)";
