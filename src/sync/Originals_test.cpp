@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "catalog/ZuCatCache.h"
+#include "catalog/ZuCatCaptions.h"
 #include "catalog/ZuCatDeletion.h"
 #include "core/LkTableUtils.h"
 #include "images/ImagesModules.h"
@@ -367,6 +368,24 @@ TEST_F(OriginalsTest, AreTakenAgainOnceTheServiceIsSetBackToATimeBeforeThem) {
   EXPECT_EQ(pathNow(), "none");
   restoreService();
   import();
+  settle(1000);
+  EXPECT_EQ(masterOnService(), sha256);
+}
+
+TEST_F(OriginalsTest, GoOutAgainAfterAnotherDeviceHasSentTheirLostPhotoAgain) {
+  Device& tablet = add("tablet", ann);
+  settle();
+  backUpService();
+  // The service takes no pictures from the phone, and makes them itself.
+  cloud.faults().add({.method = "PUT",
+                      .path = "*/renditions/*",
+                      .times = 3,
+                      .answer = HttpResponse{.status = 415, .headers = {}, .body = {}}});
+  import();
+  settle();
+  EXPECT_EQ(masterOnService(), sha256);
+  restoreService();
+  tablet.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
   settle(1000);
   EXPECT_EQ(masterOnService(), sha256);
 }

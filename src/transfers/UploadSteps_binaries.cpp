@@ -295,9 +295,11 @@ Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
   }
 
   upload.nop = false;
-  // The device that imported the photo was lost, or lost its documents, before it had sent any
-  // pictures.
-  if (!thumbnail.md5.in(asset) && !thumbnailLink.href.in(asset)) {
+  // Nobody has pictures of the photo: the device that imported it was lost, or lost its documents,
+  // before it had sent any. Or the service had made them, and has lost them. But if it still has to
+  // make them, it needs the original first.
+  if (thumbnail.md5.in(asset).value_or("missing") == "missing" && !thumbnailLink.href.in(asset) &&
+      !thumbnail.zuUpdateRendition.in(asset)) {
     const Outcome made = co_await settled(makePicturesP(upload));
     if (made.isData()) co_return;  // the pictures are sent first
     log().warn("There are no pictures of photo ID %s: %s", upload.arguments.docId, made.message());
