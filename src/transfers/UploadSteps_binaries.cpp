@@ -305,12 +305,14 @@ Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
     log().warn("There are no pictures of photo ID %s: %s", upload.arguments.docId, made.message());
   }
 
-  const std::string url = revisionUrl(upload, revisionFor(upload, Kind::file)) + "/master";
+  std::string url = revisionUrl(upload, revisionFor(upload, Kind::file)) + "/master";
   upload.arguments.errorCaptureForDoc->set("original-putUrl", url);
   HttpOptions options = optionsForOriginal(asset);
   const auto attributes = LkFileUtils::fileAttributesAtPath(path);
   if (attributes && attributes->fileSize > ZuCentralChunkedUpload::minSizeForChunking()) {
     if (!co_await ZuCentralChunkedUpload::doChunkedUploadP(upload, url, options, path)) co_return;
+    // The photo may have got another revision since the first part was sent.
+    url = *assemblyUrl.in(asset);
   } else {
     options.dataFormat = HttpOptions::DataFormat::filePath;
     const ServiceAnswer answer = co_await upload.putP(url, path, options);

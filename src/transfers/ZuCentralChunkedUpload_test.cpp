@@ -151,6 +151,17 @@ TEST_F(SmallPartsTest, EndWhenTheLinkComesBeforeTheAnswer) {
   EXPECT_EQ(finish(), "start 1 2 finish finish HEAD ");
 }
 
+TEST_F(SmallPartsTest, MakeAnOriginalThatIsFoundAgainAlsoIfThePhotoIsEditedMeanwhile) {
+  importLarge(2500);
+  for (int i = 0; i < 2; i++) upload("asset", photo);
+  edit("asset", photo,
+       "{develop = {contrast = 1}, _localOnly = {devSettingsLastSetAtRev = \"pending\"}}");
+  finish();
+  const Table asset = document("asset", photo);
+  const std::string address = cloud.url() + std::string(*AssetFields::masterLink.href.in(asset));
+  EXPECT_THAT(outcomeOf(user->getP(address)), testing::StartsWith("data")) << address;
+}
+
 TEST_F(SmallPartsTest, BeginsAnewWhenTheFileHasChanged) {
   importLarge(2500);
   for (int i = 0; i < 2; i++) upload("asset", photo);
