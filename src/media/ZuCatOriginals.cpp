@@ -116,7 +116,7 @@ HttpResult wholeFileP(Download download, Progress progress) {
   const ServiceAnswer first = co_await fetchP();
   const double expected = fileSize.in(download.photo).value_or(0);
   auto isShort = [&](const ServiceAnswer& answer) {
-    return answer.isData() && &download.kind == &kBaseOriginal && sizeOf(answer) < expected;
+    return answer.isData() && sizeOf(answer) < expected;
   };
   if (!isShort(first)) co_return first;
   const ServiceAnswer second = co_await fetchP();

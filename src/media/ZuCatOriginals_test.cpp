@@ -123,18 +123,22 @@ TEST_F(ZuCatOriginalsTest, ThePageOfANetworkIsNoOriginal) {
 
 TEST_F(ZuCatOriginalsTest, OneThatWasCutOffOnItsWayIsNotKept) {
   const std::string original = "original";
-  const std::string photo =
-      addPhoto("2012-05-02T08:07:06",
-               {{"importSource", Table{{"fileName", "photo.jpg"}, {"fileSize", original.size()}}}});
-  link(photo, kMaster, "/master", original);
-  std::deque<size_t> lengths{3, 5, 4, 8};  // of the next responses
+  std::deque<size_t> lengths;  // of the next responses
   host.serve("https://photos.example", [&](const HttpRequest&) {
     const size_t length = lengths.front();
     if (lengths.size() > 1) lengths.pop_front();
     return HttpResponse{.body = original.substr(0, length)};
   });
-  EXPECT_TRUE(outcomeOf(originalDataPathP(library(), photo).pathP).starts_with("error, "));
-  EXPECT_EQ(contentsOf(pathOf(photo)), original);
+  for (const bool isReplaced : {false, true}) {  // by a newer master
+    lengths = {3, 5, 4, 8};
+    const std::string photo = addPhoto(
+        "2012-05-02T08:07:06",
+        {{"importSource", Table{{"fileName", "photo.jpg"}, {"fileSize", original.size()}}}});
+    if (isReplaced) link(photo, kFirstMaster, "/first", original);
+    link(photo, kMaster, "/master", original);
+    EXPECT_TRUE(outcomeOf(originalDataPathP(library(), photo).pathP).starts_with("error, "));
+    EXPECT_EQ(contentsOf(pathOf(photo)), original);
+  }
 
   // A file that has become shorter since its import.
   const std::string changed = addPhoto(
