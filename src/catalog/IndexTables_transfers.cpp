@@ -53,11 +53,9 @@ void mapUploadStatus(const Table& document, Emit& emit) {
     auto id = field.in(document);
     return id ? id : local.in(document);
   };
-  // A deletion doesn't wait, even if the service has refused the document before.
-  const int64_t wave = status == "deleted" ? 1 : Document::uploadWave.in(document).value_or(1);
   emit(status, type, AssetFields::captureDate.in(document), either(album, localAlbum),
        either(asset, localAsset), uploadOrder(document, type, status),
-       Document::changeCounter.in(document), wave);
+       Document::changeCounter.in(document), Document::uploadWave.in(document).value_or(1));
 }
 
 /// Returns whether the service has the asset's original, thumbnails and preview, possibly of an

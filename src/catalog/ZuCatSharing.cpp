@@ -80,7 +80,10 @@ Table membershipOf(const Item& item, const std::string& space) {
 
 /// Returns the edits that delete a space and the item's membership in it.
 Table deletionsOf(const Item& item, Text space, Text membership) {
-  const Table deleted{{"_deleted", true}};
+  Table deleted{{"_deleted", true}};
+  // The service may have refused the space before, as it didn't know the photo yet. Its deletion
+  // doesn't wait for that.
+  Document::uploadWave.remove(deleted);
   return Table::list({editOf(Document::kSpace, space, deleted),
                       editOf(item.kind->membershipType, membership, deleted)});
 }

@@ -42,8 +42,8 @@ Promise<void> deleteHereP(const Context& context, Text type,
 Promise<void> reviewPostponedP(Context context);
 void postpone(const Context& context, const std::vector<PendingUpload>& documents,
               const Value& failure, bool isRefused);
-/// Moves the document behind all others that have the same upload order, unless it is deleted.
-/// Returns the document as it is afterwards.
+/// Moves the document behind all others that have the same upload order. Returns the document as it
+/// is afterwards.
 Promise<Table> bumpUploadWaveP(Context context, std::string type, std::string id);
 
 }  // namespace talvo::QueuedDocuments

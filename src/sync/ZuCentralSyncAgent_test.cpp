@@ -390,6 +390,22 @@ TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsRefusedDeletionsAndPlacesInAlbums) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, RepeatsAnEditWhileTheServiceRefusesManyDeletions) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  std::vector<std::string> albums;
+  for (int i = 0; i < 200; i++) albums.push_back(createAlbum(std::to_string(i).c_str()));
+  settle();
+  cloud.faults().add(refusal("DELETE", "*/albums/*", 403, "0", 1'000'000));
+  for (const std::string& album : albums)
+    phone.dataOf([&] { return ZuCatAlbums::deleteAlbumP(*phone.catalog, album); });
+  settle(3600);
+  cloud.faults().add(refusal("PUT", "*/revisions/*", 503, "0", 1));
+  phone.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  settle(300);
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus WHERE docType == 'asset'"),
+              ElementsAre());
+}
+
 TEST_F(ZuCentralSyncAgentTest, SeldomRepeatsALostAlbumThatTheServiceRefuses) {
   std::string album;
   setBackAfter([&] {
