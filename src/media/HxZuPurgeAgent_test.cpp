@@ -228,6 +228,20 @@ TEST_F(HxZuPurgeAgentTest, AnOriginalStaysThatTheServiceLosesWhileItIsAskedAbout
   EXPECT_THAT(originalsInCaches(), testing::UnorderedElementsAre("lost", "without an answer"));
 }
 
+TEST_F(HxZuPurgeAgentTest, EndsSoonAfterTheNetworkHasStoppedAnswering) {
+  for (int i = 0; i < 20; i++) addOriginal(std::to_string(i), 1, 1);
+  world.network().fate = [answers = 19](const HttpRequest&) mutable {
+    return answers-- > 0 ? sim::Network::Fate::arrives : sim::Network::Fate::answerLost;
+  };
+  auto isPurging = Catalog::wompa().requestB(isNowOrWillBePurgingB(catalogId));
+  purgeAll();
+  world.runFor(1);
+  EXPECT_EQ(isPurging->valueNow(), true);
+  world.runFor(150);
+  EXPECT_EQ(isPurging->valueNow(), false);
+  isPurging->close();
+}
+
 TEST_F(HxZuPurgeAgentTest, AnOriginalStaysOfWhichTheServiceHasOnlyAPart) {
   addOriginal("whole", 1, 1);
   addOriginal("cut off", 1, 1);

@@ -129,16 +129,14 @@ Promise<bool> PurgeableFiles::isConfirmedP(Table photo, const OriginalKind* orig
 }
 
 Promise<std::optional<int64_t>> PurgeableFiles::purgeVictimsP(Rows victims, double spaceNeeded) {
-  constexpr double kRecently = 5;  // seconds
+  constexpr double kRecently = 30;  // seconds
   // A file that can't be deleted doesn't keep the others from being deleted.
   size_t failures = 0;
   int64_t tried = 0;
   for (auto [photoId, renditionName, key, size] : victims.as<Text, Text, Text, double>()) {
     if (spaceNeeded <= 0) break;
-    // If others took long, the service may have lost this one meanwhile.
-    if (HxTimer::now() - confirmedAt_ > kRecently && confirmed_.erase(std::string(key)) > 0)
-      co_await confirmOriginalP(
-          Table{{"photoId", photoId}, {"kind", renditionName}, {"path", key}});
+    // If one answer took long, the service may have lost the other originals meanwhile.
+    if (HxTimer::now() - confirmedAt_ > kRecently) confirmed_.clear();
     std::shared_ptr<void> claim;
     if (originalKind(renditionName) && !(claim = FileLocks::current().claim(std::string(key)))) {
       lockLog().warn("Not purging %s for photo %s (path %s) due to file lock", renditionName,
