@@ -388,6 +388,22 @@ TEST_F(OriginalsTest, GoOutAgainAfterAnotherDeviceHasSentTheirLostPhotoAgain) {
   tablet.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
   settle(1000);
   EXPECT_EQ(masterOnService(), sha256);
+  const Value files = LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "files");
+  EXPECT_TRUE(files.table()["/rels/rendition_type/1024"].isText());
+}
+
+TEST_F(OriginalsTest, GoOutAgainAlsoIfAnotherDeviceHadEditedTheirLostPhoto) {
+  Device& tablet = add("tablet", ann);
+  settle();
+  backUpService();
+  import();
+  settle();
+  tablet.dataOf([&] { return developP(*tablet.catalog, photo, "warm"); });
+  settle();
+  restoreService();
+  tablet.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
+  settle(1000);
+  EXPECT_EQ(masterOnService(), sha256);
 }
 
 TEST_F(OriginalsTest, StayWhenTheServiceHasLostTheirPhoto) {

@@ -49,6 +49,10 @@ std::string revisionFor(const Upload& upload, Kind kind) {
   };
   const Table& asset = upload.document;
   if (!upload.newRevId.empty()) return upload.newRevId;
+  const std::string latest = upload.latestRevision();
+  // If the service was set back to a time before the original, it may have lost its revision, too.
+  const bool isSetBack = original.zuUrl.in(asset) && !masterLink.href.in(asset);
+  if (kind == Kind::file && isSetBack && !latest.empty()) return latest;
   if (auto set = devSettingsLastSetAtRev.in(asset); isKnown(set)) return std::string(*set);
 
   const bool isRendition = kind == Kind::rendition;
@@ -58,7 +62,7 @@ std::string revisionFor(const Upload& upload, Kind kind) {
                            "current rev ID");
   if (auto current = centralRevisionId.in(asset); isKnown(current)) return std::string(*current);
 
-  if (const std::string latest = upload.latestRevision(); !latest.empty()) {
+  if (!latest.empty()) {
     if (!isRendition)
       log().warn(
           "Unable to find first rev ID or even local current rev ID to attach master to, falling "
