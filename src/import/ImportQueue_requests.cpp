@@ -82,7 +82,7 @@ Running<void> ImportQueue::addAssetsP(Handler handler, Table urls, MaybeText alb
   for (const Value& url : urls.items()) {
     const Outcome queued = co_await settled(addAssetP(handler, url.toText(), albumId));
     if (handler->hasBeenOrWillBeClosed()) co_return;
-    // The queue tells the reason, such as a full disk.
+    // Its import then fails as well, and tells the reason, such as a full disk.
     if (queued.isError())
       enqueue(handler, {.assetUrl = url.toText(), .albumId = albumId.value_or("")});
   }
