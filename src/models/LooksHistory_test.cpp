@@ -50,8 +50,10 @@ struct LooksHistory : AppFixture {
     if (kind == 0) look = {};
     if (kind == 2) look.crop = {left, top, left + 0.25, top + 0.5};
     if (kind == 3) look.contrast = static_cast<double>(pick(5)) / 4 - 0.5;
-    if (kind == 1) return look.turnRight();
-    look.exposure = ++edits / 50.0;  // hardly any look comes twice
+    if (kind == 1) look.turnRight();
+    // Hardly any look comes twice: if the answer to an edit is lost, and another device then goes
+    // back to the look before, the edit is sent again.
+    if (kind != 1 || look.exposure == 0) look.exposure = ++edits / 50.0;
   }
   /// Returns what the editor sends for the photo with this look.
   static Table settingsFor(const Photo& photo, const DevelopSettings& look) {
