@@ -64,6 +64,9 @@ class UploadPass final : public Object {
   };
 
   Promise<void> uploadP(Ref<Upload> upload) {
+    // While another upload waited for its timeout, another device may have edited this document. So
+    // it is left for the next cycle, which downloads that edit first.
+    if (timeouts_ > 0) co_return;
     upload->capture = capture_->begin(upload->id);
     upload->capture->set("docType", upload->type);
     upload->capture->set("uploadStatus", upload->uploadStatus);

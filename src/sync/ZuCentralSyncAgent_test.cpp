@@ -1040,6 +1040,31 @@ TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {
   }
 }
 
+TEST_F(ZuCentralSyncAgentTest, HasAConflictWithAnEditMadeDuringATimeout) {
+  Device& tablet = add("tablet", ann);
+  std::vector<std::string> photos;
+  for (const char* year : {"2015", "2014", "2013", "2012"})
+    photos.push_back(phone.import(year + std::string("-05-02T08:07:06")));
+  settle();
+  auto edit = [&](size_t first) {
+    for (size_t i : {first, first + 1})
+      phone.dataOf(
+          [&] { return ZuCatCaptions::setAssetCaptionP(*phone.catalog, photos[i], "Fjord"); });
+  };
+  for (size_t i = 0; i < 3; i++)
+    cloud.faults().add(
+        {.method = "PUT", .path = "*/" + photos[i] + "/*", .times = 1, .losesRequest = true});
+  edit(0);
+  settle(30);
+  edit(2);  // sent one after the other, because the first two have timed out
+  settle(90);
+  tablet.dataOf([&] { return ZuCatCaptions::setAssetCaptionP(*tablet.catalog, photos[3], "Sea"); });
+  settle();
+  EXPECT_EQ(tablet.document("asset", photos[3])["caption"], "Sea");
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'"),
+              ElementsAre(photos[3]));
+}
+
 struct SmallPagesTest : SyncFixture {
   SmallPagesTest() : SyncFixture(1, {.folder = {}, .pageSize = 3}) {}
 };
