@@ -150,9 +150,13 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
   co_await answer;
   if (answer.httpStatus != 201) co_return Outcome::error("share_failed");
 
-  // This fails if another device has ended the sharing before the response arrived.
-  co_await HxZuDownloadTask::reloadDocumentP(downloadContext(catalog), Document::kSpace,
-                                             urlOf(catalog, space));
+  // This fails if another device has ended the sharing before the response arrived. After any
+  // failure, the sharing ends, since the user is told that it hasn't begun.
+  const Outcome reloaded = co_await settled(HxZuDownloadTask::reloadDocumentP(
+      downloadContext(catalog), Document::kSpace, urlOf(catalog, space)));
+  if (!reloaded.isData())
+    co_await catalog.docStore().applyOverlaysP(deletionsOf(item, space, membership));
+  co_await reloaded;
   co_await catalog.docStore().setServerValueP(kind.membershipType, membership,
                                               membershipOf(item, space));
   const Value link = co_await linkP(catalog, space);

@@ -347,13 +347,15 @@ TEST_F(GuestsTest, SeeWhatWasWishedLastAlsoAfterALostAnswer) {
   const auto loseAnswerTo = [&](const char* method) {
     cloud.faults().add({.method = method, .path = "*/spaces/*", .times = 1, .losesAnswer = true});
   };
-  sync(false);
-  loseAnswerTo("PUT");
-  EXPECT_THAT(phone.outcomeOf([&] { return createSharedAssetUrlP(*phone.catalog, photo); }),
-              testing::StartsWith("error, "));
-  phone.outcomeOf([&] { return unshareAssetP(*phone.catalog, photo); });
-  sync(true);
-  EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1);
+  for (const char* method : {"PUT", "GET"}) {  // the phone creates the space, then asks for its link
+    sync(false);
+    loseAnswerTo(method);
+    EXPECT_THAT(phone.outcomeOf([&] { return createSharedAssetUrlP(*phone.catalog, photo); }),
+                testing::StartsWith("error, "));
+    phone.outcomeOf([&] { return unshareAssetP(*phone.catalog, photo); });
+    sync(true);
+    EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1) << method;
+  }
 
   phone.dataOf([&] { return createSharedAssetUrlP(*phone.catalog, photo); });
   sync(false);
