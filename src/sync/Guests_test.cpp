@@ -347,7 +347,8 @@ TEST_F(GuestsTest, SeeWhatWasWishedLastAlsoAfterALostAnswer) {
   const auto loseAnswerTo = [&](const char* method) {
     cloud.faults().add({.method = method, .path = "*/spaces/*", .times = 1, .losesAnswer = true});
   };
-  for (const char* method : {"PUT", "GET"}) {  // the phone creates the space, then asks for its link
+  for (const char* method :
+       {"PUT", "GET"}) {  // the phone creates the space, then asks for its link
     sync(false);
     loseAnswerTo(method);
     EXPECT_THAT(phone.outcomeOf([&] { return createSharedAssetUrlP(*phone.catalog, photo); }),

@@ -143,7 +143,7 @@ struct MembersHistory : SyncFixture {
   /// The user adds a photo, a shot, an album, a caption or a comment.
   void make() {
     const size_t kind = pick(8);
-    const std::string text = "v" + std::to_string(pick(100'000));
+    const std::string text = "v" + std::to_string(++made);  // two albums can't have the same name
     if (kind < 2) {
       const std::string id = tablet->import(formatText("20%02d-01-01T00:00:00", 10 + pick(15)));
       settle(0.5);
@@ -232,6 +232,7 @@ struct MembersHistory : SyncFixture {
     for (auto& [id, album] : albums) EXPECT_THAT(named, testing::Contains(id));
   }
 
+  int made = 0;
   std::mt19937_64 random;
   const bool hasOwner;  // whether the library's owner uses the tablet, too
   std::array<Person, 3> people{
