@@ -143,6 +143,8 @@ struct RandomUser : RandomAppFixture {
     tell(what + " " + onOneLine(Table::list(values)));
     noteDeletions(what, values);
     if (name == "deleteAssetFromLibrary") deleted.insert(screen.photo);
+    // The service refuses a comment on anything but a photo for ever, so sync would never be done.
+    if (name == "addComment" && !contains(photos, screen.photo)) return;
     const std::string user = ZuAccountService::getCurrentUserId().value_or("nobody");
     if (name == "addComment" && values[0].isText())
       speakers[LkStringUtils::toUtf8(values[0].text())].insert(user);
