@@ -98,8 +98,7 @@ HxZuVideoAuth::Video videoOf(const Ref<Catalog>& catalog, const std::string& ass
 /// Tells the user why the photo can't be copied: it was deleted, or its original hasn't been
 /// uploaded yet.
 Running<void> refuseCopyP(Catalog& catalog, std::string assetId) {
-  const bool isDeleted = co_await PhotoChanges::reportIfDeletedP(catalog, assetId);
-  if (isDeleted) co_return;
+  if (co_await PhotoChanges::reportIfDeletedP(catalog, assetId)) co_return;
   const std::string message = co_await waitingForP(
       catalog, assetId,
       "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageWithDevice=Before you can duplicate this photo, Talvo needs to finish uploading the original from ^1. Make sure Talvo is open on that device to complete the upload.",
